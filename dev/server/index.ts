@@ -1,0 +1,214 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { HttpAnswer, HttpCall, HttpClient, HttpRequest } from '../../web/src/platform';
+import { failed } from '../../web/src/platform/http';
+
+export interface ServerRequest {
+  readonly method: string;
+  readonly host: string;
+  readonly path: string;
+  /** The query's text, without the question mark. */
+  readonly query: string;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: string;
+}
+
+/** How a part of the server answers: at once with `send`, or piece by piece with `open`, `write` and `end`. */
+export interface Reply {
+  send(status: number, body?: string, headers?: Record<string, string>): void;
+  open(headers?: Record<string, string>): void;
+  write(piece: string | Uint8Array): void;
+  end(): void;
+  /** Breaks the connection off. */
+  cut(): void;
+  /** Runs the step once the client has gone. */
+  onGone(step: () => void): void;
+}
+
+export type Route = (request: ServerRequest, reply: Reply) => void;
+
+/**
+ * A small company server for tests and for trying the middleware out. Its parts add their routes; it is reached over
+ * real HTTP (`listen`) or in memory (`client`), where a fake clock can drive it.
+ */
+export class CompanyServer {
+  /** Every request that arrived, in order. */
+  readonly requests: ServerRequest[] = [];
+  /** False while the network is down: nothing answers, and open answers break off. */
+  #reachable = true;
+  readonly #routes: { prefix: string; route: Route }[] = [];
+  readonly #open = new Set<() => void>();
+  #server: Server | undefined;
+
+  /** The longest matching prefix answers; of equal ones the one added last, so that a test can put its own in front. */
+  route(prefix: string, route: Route): void {
+    this.#routes.unshift({ prefix, route });
+    this.#routes.sort((a, b) => b.prefix.length - a.prefix.length);
+  }
+
+  get reachable(): boolean {
+    return this.#reachable;
+  }
+
+  set reachable(reachable: boolean) {
+    this.#reachable = reachable;
+    if (!reachable) for (const cut of [...this.#open]) cut();
+  }
+
+  handle(request: ServerRequest, reply: Reply): void {
+    if (!this.#reachable) {
+      reply.cut();
+      return;
+    }
+    this.requests.push(request);
+    this.#open.add(reply.cut);
+    reply.onGone(() => this.#open.delete(reply.cut));
+    const found = this.#routes.find(({ prefix }) => request.path.startsWith(prefix));
+    if (found) found.route(request, reply);
+    else reply.send(404, 'Not found');
+  }
+
+  /** Answers real HTTP on this machine; gives the origin to reach it at. */
+  async listen(port = 0): Promise<string> {
+    const server = createServer((incoming, response) => {
+      const pieces: Buffer[] = [];
+      incoming.on('data', (piece: Buffer) => pieces.push(piece));
+      incoming.on('end', () => {
+        const [path = '/', ...query] = (incoming.url ?? '/').split('?');
+        const headers = Object.fromEntries(
+          Object.entries(incoming.headers).map(([name, value]) => [name, String(value)]),
+        );
+        const open = (status: number, extra: Record<string, string> = {}) => {
+          response.writeHead(status, { 'Content-Type': 'text/plain;charset=utf-8', ...extra });
+        };
+        this.handle(
+          {
+            method: incoming.method ?? 'GET',
+            host: headers['host'] ?? '',
+            path,
+            query: query.join('?'),
+            headers,
+            body: Buffer.concat(pieces).toString('utf8'),
+          },
+          {
+            send(status, body = '', extra) {
+              open(status, extra);
+              response.end(body);
+            },
+            open: (extra) => {
+              open(200, extra);
+              response.flushHeaders();
+            },
+            write: (piece) => response.write(piece),
+            end: () => response.end(),
+            cut: () => response.destroy(),
+            onGone: (step) => response.on('close', step),
+          },
+        );
+      });
+    });
+    this.#server = server;
+    await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  }
+
+  async close(): Promise<void> {
+    const server = this.#server;
+    this.#server = undefined;
+    if (!server) return;
+    server.closeAllConnections();
+    await new Promise((resolve) => server.close(resolve));
+  }
+
+  /** The server without a network between: each way takes 1 ms of the clock that the test drives. */
+  client(): HttpClient {
+    return new MemoryClient(this);
+  }
+}
+
+class MemoryClient implements HttpClient {
+  readonly #server: CompanyServer;
+  readonly #cookies = new Map<string, string>();
+
+  constructor(server: CompanyServer) {
+    this.#server = server;
+  }
+
+  send(request: HttpRequest, done: (answer: HttpAnswer) => void): HttpCall {
+    const url = new URL(request.url);
+    const gone: (() => void)[] = [];
+    let open = true;
+    let text = '';
+    let head: { status: number; headers: Record<string, string> } = { status: 200, headers: {} };
+    const leave = () => {
+      open = false;
+      clearTimeout(timer);
+      for (const step of gone) step();
+    };
+    const finish = (answer: HttpAnswer) => {
+      if (!open) return;
+      leave();
+      done(answer);
+    };
+    const timer =
+      request.timeout === undefined
+        ? undefined
+        : setTimeout(() => finish(failed('timeout', 'timeout')), request.timeout);
+    const later = (step: () => void) => setTimeout(() => open && step(), 1);
+    const write = (piece: string | Uint8Array) => {
+      const received = typeof piece === 'string' ? piece : new TextDecoder().decode(piece);
+      later(() => {
+        if (request.onText) request.onText(received);
+        else text += received;
+      });
+    };
+    const end = () =>
+      later(() => {
+        const { status, headers } = head;
+        const cookie = headers['Set-Cookie']?.split(';')[0];
+        if (cookie && request.cookies) this.#cookies.set(cookie.split('=')[0] as string, cookie);
+        const data = request.binary ? new Blob([text]) : undefined;
+        finish({
+          status,
+          statusText: status === 200 ? 'OK' : `Status ${status}`,
+          text,
+          data,
+          header: (name) => headers[name],
+        });
+      });
+    const headers: Record<string, string> = {};
+    for (const [name, value] of Object.entries(request.headers ?? {})) headers[name.toLowerCase()] = value;
+    if (request.cookies && this.#cookies.size) headers['cookie'] = [...this.#cookies.values()].join('; ');
+    later(() =>
+      this.#server.handle(
+        {
+          method: request.method,
+          host: url.host,
+          path: url.pathname,
+          query: url.search.slice(1),
+          headers,
+          body: request.body ?? '',
+        },
+        {
+          send(status, body = '', extra = {}) {
+            head = { status, headers: extra };
+            if (body) write(body);
+            end();
+          },
+          open: (extra = {}) => {
+            head = { status: 200, headers: extra };
+          },
+          write,
+          end,
+          cut: () => finish(failed('error', 'The connection was cut')),
+          onGone: (step) => gone.push(step),
+        },
+      ),
+    );
+    return {
+      abort() {
+        if (open) leave();
+      },
+    };
+  }
+}

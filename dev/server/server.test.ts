@@ -1,0 +1,81 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { HttpAnswer, HttpClient, HttpRequest } from '../../web/src/platform';
+import { nodeHttp } from '../../web/src/platform/node';
+import { CompanyServer, type Reply } from '.';
+
+const server = new CompanyServer();
+const doors: Record<string, HttpClient> = { memory: server.client() };
+const streams: Reply[] = [];
+
+beforeAll(async () => {
+  const origin = await server.listen();
+  doors['network'] = nodeHttp({ 'uc.example.com': origin });
+  server.route('/echo', ({ method, query, headers, body }, reply) =>
+    reply.send(200, [method, query, headers['x-a'], headers['cookie'], body].join('|'), {
+      'Set-Cookie': 'sid=é1; Path=/',
+    }),
+  );
+  server.route('/silent', () => {});
+  server.route('/stream', (_request, reply) => {
+    reply.open();
+    streams.push(reply);
+  });
+});
+afterAll(() => server.close());
+
+const ask = (door: string, request: Partial<HttpRequest>) =>
+  new Promise<HttpAnswer>((resolve) => {
+    doors[door]?.send({ method: 'GET', url: 'https://uc.example.com/echo', ...request }, resolve);
+  });
+
+test.each(['memory', 'network'])('the %s door carries requests, cookies and failures', async (door) => {
+  const post = {
+    method: 'POST',
+    url: 'https://uc.example.com/echo?a=1',
+    body: 'é',
+    headers: { 'X-A': 'b' },
+    cookies: true,
+  };
+  expect((await ask(door, post)).text).toBe('POST|a=1|b||é');
+  expect((await ask(door, post)).text).toMatch(/^POST\|a=1\|b\|sid=/);
+  expect((await ask(door, {})).text).toBe('GET||||');
+  expect((await ask(door, { url: 'https://uc.example.com/none' })).status).toBe(404);
+  expect(await ask(door, { url: 'https://uc.example.com/silent', timeout: 30 })).toMatchObject({
+    status: 0,
+    failure: 'timeout',
+  });
+  server.reachable = false;
+  expect(await ask(door, {})).toMatchObject({ status: 0, failure: 'error' });
+  server.reachable = true;
+});
+
+test.each(['memory', 'network'])('the %s door hands over an answer while it grows', async (door) => {
+  const pieces: string[] = [];
+  const url = 'https://uc.example.com/stream';
+  const answer = ask(door, { url, onText: (piece) => pieces.push(piece) });
+  await expect.poll(() => streams.length).toBe(1);
+  const stream = streams.pop() as Reply;
+  const bytes = new TextEncoder().encode('é');
+  if (door === 'network') {
+    stream.write('a\nb');
+    await expect.poll(() => pieces.join('')).toBe('a\nb');
+    stream.write(bytes.slice(0, 1));
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    stream.write(bytes.slice(1));
+  } else stream.write('a\nbé');
+  await expect.poll(() => pieces.join('')).toBe('a\nbé');
+  stream.end();
+  expect(await answer).toMatchObject({ status: 200, text: '' });
+});
+
+test('an aborted request reports nothing, and the server sees it go', async () => {
+  const reports: unknown[] = [];
+  const call = doors['network']?.send({ method: 'GET', url: 'https://uc.example.com/stream', onText() {} }, (answer) =>
+    reports.push(answer),
+  );
+  await expect.poll(() => streams.length).toBe(1);
+  const gone = new Promise<void>((resolve) => streams.pop()?.onGone(resolve));
+  call?.abort();
+  await gone;
+  expect(reports).toEqual([]);
+});

@@ -1,0 +1,265 @@
+import { equals, looselyEqual, serialize } from './data';
+import { logger } from './logging';
+import { messageOf } from './operation';
+
+/** From event name to the tuple of its arguments. An interface serves as well as a type. */
+export type EventTuples<E> = { [K in keyof E]: unknown[] };
+export type AnyEvents = Record<string, unknown[]>;
+/** Argument positions and the values that must stand there; a bare value means the first argument. */
+export type EventFilter = Record<number, unknown> | string | number | boolean | undefined | null;
+
+export interface DelayOptions {
+  key?: string;
+  minDelay?: number;
+  maxDelay?: number;
+  onlyChanges?: boolean;
+}
+
+/** What the bookkeeping needs of the bus on which a subscription was made. */
+interface Unsubscriber {
+  unsubscribe(eventId: string, id: number): void;
+}
+
+interface Subscription {
+  readonly id: number;
+  readonly thisObj: object | null | undefined;
+  // biome-ignore lint/suspicious/noExplicitAny: the bus's own signature has checked the callback
+  readonly callback: (...args: any[]) => unknown;
+  readonly filter: [number, unknown][] | undefined;
+  active: boolean;
+}
+
+const HIGHEST = 1;
+const USUAL = 5;
+const LOWEST = 9;
+
+/** Shared by every bus: the root switches it on for the front ends that run with users. */
+export const events_config = { hide_exceptions: false };
+
+/** Remembers the subscriptions made on an object's behalf, so that it can drop them all. */
+export class CUnsubscribeAll {
+  #made: { bus: Unsubscriber; eventId: string; id: number }[] = [];
+
+  __AddSubscribe(bus: Unsubscriber, eventId: string, id: number): void {
+    this.#made.push({ bus, eventId, id });
+  }
+
+  __Unsubscribe(bus: Unsubscriber, id: number): void {
+    const index = this.#made.findIndex((entry) => entry.bus === bus && entry.id === id);
+    if (index >= 0) this.#made.splice(index, 1);
+  }
+
+  unsubscribeAll(includeChildren?: boolean, visited = new Set<unknown>()): void {
+    visited.add(this);
+    for (const { bus, eventId, id } of [...this.#made]) bus.unsubscribe(eventId, id);
+    this.#made = [];
+    if (!includeChildren) return;
+    for (const child of Object.values(this)) {
+      if (typeof child?.unsubscribeAll === 'function' && !visited.has(child)) child.unsubscribeAll(true, visited);
+    }
+  }
+}
+
+/**
+ * The event bus. A component that announces something extends it, with the tuple types of its events:
+ * subscribers are called by priority, 1 first, and within one in the order in which they subscribed.
+ */
+export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUnsubscribeAll {
+  readonly #declared: Set<string>;
+  readonly #allowBadSubscribe: boolean;
+  /** By event, then by priority. A list only grows in place: a removal makes a new one, so that a dispatch can go on. */
+  readonly #subscriptions = new Map<string, (Subscription[] | undefined)[]>();
+  readonly #bursts = new Map<string, CDelayedAction>();
+  #lastId = 0;
+
+  constructor(events: readonly (keyof E & string)[], allowBadSubscribe = false) {
+    super();
+    this.#declared = new Set(events);
+    this.#allowBadSubscribe = allowBadSubscribe;
+  }
+
+  addEvent(eventId: string): void {
+    this.#declared.add(eventId);
+  }
+
+  hasEvent(eventId: string): 0 | 1 {
+    return this.#declared.has(eventId) ? 1 : 0;
+  }
+
+  /** Returns the subscription's id, or nothing when it is refused. A callback that returns nothing counts as failed. */
+  subscribe<T extends object | null | undefined, K extends keyof E & string>(
+    thisObj: T,
+    eventId: K,
+    callback: (this: T, ...args: E[K]) => unknown,
+    paramSearch?: EventFilter,
+    priority?: number,
+  ): number | undefined {
+    if (!this.#declared.has(eventId) && !this.#allowBadSubscribe) {
+      const reason = `CEventDispatcher: Invalid subscription to event ${eventId}`;
+      log('error', `!! CATCH ERROR in events::subscribe for event ${eventId}, error=${reason}`);
+      return undefined;
+    }
+    const id = ++this.#lastId;
+    const levels = this.#subscriptions.get(eventId) ?? [];
+    this.#subscriptions.set(eventId, levels);
+    const level = priority || USUAL;
+    levels[level] ??= [];
+    levels[level].push({ id, thisObj, callback, filter: readFilter(paramSearch), active: true });
+    if (hasBookkeeping(thisObj)) thisObj.__AddSubscribe(this, eventId, id);
+    return id;
+  }
+
+  unsubscribe(eventId: string, id: number | undefined): void {
+    const levels = this.#subscriptions.get(eventId);
+    if (!levels) {
+      log('warn', `??!! unsubscribe is requested ; but for a non existing event , eventId=${eventId}`);
+      return;
+    }
+    for (let level = HIGHEST; level <= LOWEST; level++) {
+      const subscription = levels[level]?.find((candidate) => candidate.id === id);
+      if (!subscription) continue;
+      subscription.active = false;
+      levels[level] = levels[level]?.filter((other) => other !== subscription);
+      if (hasBookkeeping(subscription.thisObj)) subscription.thisObj.__Unsubscribe(this, subscription.id);
+    }
+  }
+
+  /** True when every subscriber that was called returned a true value; nothing when the dispatch was refused or ended. */
+  dispatch<K extends keyof E & string>(eventId: K, args?: E[K], delayOptions?: DelayOptions): boolean | undefined {
+    if (!this.#declared.has(eventId)) {
+      log(
+        'warn',
+        `The dispatcher object does not have a defined method called : ${eventId}, so it can not be dispatch as an event, no callback will be eval !!! `,
+      );
+      logFailedDispatch(eventId, `CEventDispatcher: Invalid dispatch for event ${eventId}`);
+      return undefined;
+    }
+    if (delayOptions) {
+      this.#coalesce(eventId, args, delayOptions);
+      return true;
+    }
+    const levels = this.#subscriptions.get(eventId);
+    if (!levels) return true;
+    let succeeded = true;
+    for (let level = HIGHEST; level <= LOWEST; level++) {
+      const subscriptions = levels[level];
+      if (!subscriptions) continue;
+      // Whoever subscribes to this level meanwhile waits for the next event.
+      const count = subscriptions.length;
+      for (let index = 0; index < count; index++) {
+        const subscription = subscriptions[index] as Subscription;
+        if (!subscription.active || !matches(subscription.filter, args)) continue;
+        try {
+          if (!subscription.callback.apply(subscription.thisObj, args ?? [])) succeeded = false;
+        } catch (error) {
+          if (!events_config.hide_exceptions) {
+            logFailedDispatch(eventId, messageOf(error));
+            return undefined;
+          }
+          const name = typeof subscription.callback === 'function' ? subscription.callback.name : 'EMPTY';
+          log(
+            'error',
+            `!! CATCH ERROR in events::dispatch - there is an exception into the treatment of a listener of event=${eventId} , exception originator name=${name} , error message=${messageOf(error)}`,
+          );
+        }
+      }
+    }
+    return succeeded;
+  }
+
+  #coalesce<K extends keyof E & string>(eventId: K, args: E[K] | undefined, options: DelayOptions): void {
+    const key = eventId + (options.key ?? '');
+    let burst = this.#bursts.get(key);
+    if (!burst) {
+      burst = new CDelayedAction(options, this, (...last) => {
+        this.#bursts.delete(key);
+        return this.dispatch(eventId, last as E[K]);
+      });
+      this.#bursts.set(key, burst);
+    }
+    burst.dispatch(args ?? []);
+  }
+}
+
+/** Delivers a burst of calls once, with the last arguments. */
+export class CDelayedAction {
+  readonly _type = 'CDelayedAction';
+  readonly #options: DelayOptions;
+  readonly #thisObj: object;
+  readonly #callback: (...args: unknown[]) => unknown;
+  #accepted: unknown;
+  #pending: unknown[] | undefined;
+  #minTimer: ReturnType<typeof setTimeout> | undefined;
+  #maxTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: DelayOptions, thisObj: object, callback: (...args: unknown[]) => unknown) {
+    this.#options = options;
+    this.#thisObj = thisObj;
+    this.#callback = callback;
+  }
+
+  dispatch(params: unknown[]): unknown {
+    const { minDelay, maxDelay, onlyChanges } = this.#options;
+    if (onlyChanges) {
+      const data = serialize(params);
+      if (this.#accepted !== undefined && equals(data, this.#accepted)) return undefined;
+      this.#accepted = data;
+    }
+    if (!minDelay && !maxDelay) return this.#callback.apply(this.#thisObj, params);
+    if (!this.#pending && maxDelay) this.#maxTimer = setTimeout(() => this.#deliver(), maxDelay);
+    this.#pending = params;
+    if (minDelay) {
+      clearTimeout(this.#minTimer);
+      this.#minTimer = setTimeout(() => this.#deliver(), minDelay);
+    }
+    return undefined;
+  }
+
+  #deliver(): void {
+    clearTimeout(this.#minTimer);
+    clearTimeout(this.#maxTimer);
+    const params = this.#pending ?? [];
+    this.#pending = undefined;
+    this.#callback.apply(this.#thisObj, params);
+  }
+}
+
+/** Copies every member of an object onto another. The operations go on working for the object they were built with. */
+export function inherrit(subObj: object, superObj: object): void {
+  const target = subObj as Record<string, unknown>;
+  const names = new Set<string>();
+  for (let level = superObj; level && level !== Object.prototype; level = Object.getPrototypeOf(level)) {
+    for (const name of Object.getOwnPropertyNames(level)) names.add(name);
+  }
+  names.delete('constructor');
+  for (const name of names) {
+    const member = (superObj as Record<string, unknown>)[name];
+    target[name] = typeof member === 'function' ? member.bind(superObj) : member;
+  }
+}
+
+function readFilter(paramSearch: EventFilter): [number, unknown][] | undefined {
+  if (!paramSearch) return undefined;
+  if (typeof paramSearch !== 'object') return [[0, paramSearch]];
+  return Object.entries(paramSearch).map(([position, value]) => [Number(position), value]);
+}
+
+function matches(filter: [number, unknown][] | undefined, args: unknown[] | undefined): boolean {
+  return !filter || (args !== undefined && filter.every(([position, value]) => looselyEqual(args[position], value)));
+}
+
+function hasBookkeeping(object: object | null | undefined): object is CUnsubscribeAll {
+  return !!object && '__AddSubscribe' in object && '__Unsubscribe' in object;
+}
+
+function log(level: 'warn' | 'error', text: string): void {
+  logger[level](logger.Category.dispatcher, text);
+}
+
+function logFailedDispatch(eventId: string, reason: string): void {
+  log('error', `!! CATCH ERROR in events::dispatch for event ${eventId}, error=${reason}`);
+  log(
+    'error',
+    `!! CATCH ERROR in events::dispatch for event ${eventId}, call_stack=${JSON.stringify(logger.getstack())}`,
+  );
+}

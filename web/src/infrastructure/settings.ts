@@ -1,0 +1,61 @@
+import { looselyEqual, setNamedMember } from './data';
+import { parseSpecial } from './utils/string';
+
+type Values = Record<string, unknown>;
+
+/**
+ * A record filled from the server's texts of the form name=value. It tells what an update changed.
+ * Its settings are its own members; whatever else a subclass keeps belongs into #private fields.
+ */
+export class CSettingsObj {
+  #previous: Values | undefined;
+  #changed = false;
+
+  get _sSerialize(): { autoSave(data: unknown): { data: unknown } } {
+    return { autoSave: (data) => ({ data }) };
+  }
+
+  updateSettings(args: readonly string[], startIdx = 0): void {
+    const values = this as unknown as Values;
+    this.#previous = this.exportAsObj();
+    this.#changed = false;
+    for (const text of args.slice(startIdx)) {
+      const [name, value] = readPair(text);
+      const before = Object.hasOwn(this, name) ? values[name] : undefined;
+      if (setNamedMember(this, name, value) && !looselyEqual(value, before)) this.#changed = true;
+    }
+  }
+
+  settingsChanged(key?: string): boolean {
+    if (key === undefined) return this.#changed;
+    return !looselyEqual((this as unknown as Values)[key], this.previousValue(key));
+  }
+
+  previousValue(key: string): unknown {
+    return this.#previous?.[key];
+  }
+
+  copy(): CSettingsObj {
+    const copy = new CSettingsObj();
+    copy.loadFromObj(this);
+    return copy;
+  }
+
+  each(thisObj: object | undefined, func: (name: string, value: unknown) => void): void {
+    for (const [name, value] of Object.entries(this.exportAsObj())) func.call(thisObj, name, value);
+  }
+
+  exportAsObj(): Values {
+    return Object.fromEntries(Object.entries(this).filter(([, value]) => typeof value !== 'function'));
+  }
+
+  loadFromObj(o: object): void {
+    for (const [name, value] of Object.entries(o)) setNamedMember(this, name, value);
+  }
+}
+
+/** Splits name=value at the first "=". A text without one is the value of the empty name. */
+export function readPair(text: string): [name: string, value: string | boolean | null] {
+  const at = text.indexOf('=');
+  return at < 0 ? ['', parseSpecial(text)] : [text.slice(0, at), parseSpecial(text.slice(at + 1))];
+}

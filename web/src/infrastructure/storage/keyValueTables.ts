@@ -1,0 +1,106 @@
+import { type KeyValueStore, platform } from '../../platform';
+import { isRecord, keyedRecord } from '../data';
+import type { OnStorageError, Row, Rows, StoredRow, Tables } from '.';
+
+const SAVE_DELAY = 2000;
+const PREFIX = 'QORDB.';
+
+interface Table {
+  rows: Rows;
+  /** What waits for the table's first reading. */
+  waiting?: ((table: Table) => void)[];
+  save?: ReturnType<typeof setTimeout>;
+}
+
+/** Each table is held in memory and written as one text, 2 s after its last change or when the page may go away. */
+export class KeyValueTables implements Tables {
+  readonly #store: KeyValueStore;
+  readonly #tables = new Map<string, Table>();
+
+  constructor(store: KeyValueStore) {
+    this.#store = store;
+    platform().page.onHidden(() => {
+      for (const [name, table] of this.#tables) if (table.save !== undefined) this.#save(name, table);
+    });
+  }
+
+  add(name: string, rows: readonly Row[], _onError?: OnStorageError): void {
+    this.#use(name, (table) => {
+      for (const row of rows) {
+        const { id, search1 = '', search2 = '', data } = row;
+        table.rows[id] = { id, search1, search2, data };
+      }
+      this.#changed(name, table);
+    });
+  }
+
+  remove(name: string, ids?: readonly string[], _onError?: OnStorageError): void {
+    this.#use(name, (table) => {
+      if (ids) {
+        for (const id of ids) delete table.rows[id];
+        this.#changed(name, table);
+        return;
+      }
+      clearTimeout(table.save);
+      table.save = undefined;
+      table.rows = keyedRecord();
+      this.#store.remove(PREFIX + name);
+    });
+  }
+
+  getItem(name: string, id: string, callback: (row: StoredRow | undefined) => void): void {
+    this.#use(name, ({ rows }) => callback(rows[id]));
+  }
+
+  getAll(name: string, callback: (rows: Rows) => void): void {
+    this.#use(name, ({ rows }) => callback(Object.assign(keyedRecord(), rows)));
+  }
+
+  search(name: string, text: string, callback: (rows: Rows) => void): void {
+    const sought = text.toLowerCase();
+    this.#use(name, ({ rows }) => {
+      const found: Rows = keyedRecord();
+      for (const row of Object.values(rows)) {
+        if ([row.search1, row.search2].some((search) => search?.toLowerCase().includes(sought))) found[row.id] = row;
+      }
+      callback(found);
+    });
+  }
+
+  #use(name: string, step: (table: Table) => void): void {
+    const known = this.#tables.get(name);
+    if (known) {
+      if (known.waiting) known.waiting.push(step);
+      else step(known);
+      return;
+    }
+    const table: Table = { rows: keyedRecord(), waiting: [step] };
+    this.#tables.set(name, table);
+    this.#store.read(PREFIX + name, (text) => {
+      Object.assign(table.rows, readTable(text));
+      const waiting = table.waiting ?? [];
+      table.waiting = undefined;
+      for (const waitingStep of waiting) waitingStep(table);
+    });
+  }
+
+  #changed(name: string, table: Table): void {
+    clearTimeout(table.save);
+    table.save = setTimeout(() => this.#save(name, table), SAVE_DELAY);
+  }
+
+  #save(name: string, table: Table): void {
+    clearTimeout(table.save);
+    table.save = undefined;
+    this.#store.write(PREFIX + name, JSON.stringify(table.rows));
+  }
+}
+
+function readTable(text: string | undefined): Rows {
+  try {
+    const rows: unknown = JSON.parse(text ?? '{}');
+    return isRecord(rows) ? (rows as Rows) : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,122 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { startPlatform } from '../../../../dev/testing';
+import { CStorage, CStorageSerialize, type Row, type Rows } from '.';
+
+const folder = () => mkdtempSync(join(tmpdir(), 'store-'));
+const all = (store: CStorage, table: string) => new Promise<Rows>((resolve) => store.getAll(table, resolve));
+const item = (store: CStorage, table: string, id: string) =>
+  new Promise<Row | undefined>((resolve) => store.getItem(table, id, resolve));
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+describe.each([
+  ['SQL', true],
+  ['key-value', false],
+])('the %s form', (_form, sql) => {
+  test('keeps rows over a restart, by id, in exactly the table that was named', async () => {
+    const options = { folder: folder(), sql };
+    const platform = startPlatform(options);
+    const hide: (() => void)[] = [];
+    vi.spyOn(platform.page, 'onHidden').mockImplementation((step) => hide.push(step));
+    const store = new CStorage('HTML5');
+    store.add('QOR_"a;--', [
+      { id: 'x', data: { n: 1 } },
+      { id: '__proto__', search1: 's' },
+    ]);
+    store.add('QOR_"a;--', [{ id: 'x', data: { n: 2 } }]);
+    store.add('QOR_', [{ id: 'y' }]);
+    await all(store, 'QOR_');
+    for (const step of hide) step();
+
+    startPlatform(options);
+    const restarted = new CStorage();
+    const rows = await all(restarted, 'QOR_"a;--');
+    expect(Object.keys(rows).sort()).toEqual(['__proto__', 'x']);
+    expect(rows['x']).toEqual({ id: 'x', search1: '', search2: '', data: { n: 2 } });
+    expect(await item(restarted, 'QOR_"a;--', 'X')).toBeUndefined();
+
+    restarted.remove('QOR_"a;--', []);
+    expect(Object.keys(await all(restarted, 'QOR_"a;--'))).toHaveLength(2);
+    restarted.remove('QOR_"a;--', ['x']);
+    expect(Object.keys(await all(restarted, 'QOR_"a;--'))).toEqual(['__proto__']);
+    restarted.remove('QOR_"a;--');
+    expect(Object.keys(await all(restarted, 'QOR_"a;--'))).toEqual([]);
+  });
+
+  test('searches both texts, whatever the letter case', async () => {
+    startPlatform({ sql });
+    const store = new CStorage();
+    store.add('t', [
+      { id: '1', search1: 'Alice' },
+      { id: '2', search2: 'MALICE' },
+      { id: '3', search1: 'Bob' },
+    ]);
+    const found = await new Promise<Rows>((resolve) => store.search('t', 'aLi', resolve));
+    expect(Object.keys(found)).toEqual(['1', '2']);
+  });
+});
+
+test('a table changed three times within a burst is written once, 2 s after the last change', () => {
+  vi.useFakeTimers();
+  const platform = startPlatform({ sql: false });
+  const entries = new Map<string, string>();
+  const write = vi.fn((key: string, text: string) => entries.set(key, text));
+  vi.spyOn(platform, 'keyValueStore').mockReturnValue({
+    read: (key, done) => done(entries.get(key)),
+    write,
+    remove: (key) => entries.delete(key),
+  });
+  const store = new CStorage();
+  for (const id of ['1', '2', '3']) {
+    store.add('t', [{ id }]);
+    vi.advanceTimersByTime(500);
+  }
+  vi.advanceTimersByTime(1499);
+  expect(write).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect(Object.keys(JSON.parse(write.mock.calls[0]?.[1] ?? ''))).toEqual(['1', '2', '3']);
+
+  store.add('t', [{ id: '4' }]);
+  store.remove('t');
+  vi.advanceTimersByTime(5000);
+  expect([write.mock.calls.length, entries.size]).toEqual([1, 0]);
+});
+
+test('a failing transaction leaves nothing behind and is reported once', async () => {
+  startPlatform();
+  const store = new CStorage();
+  const failure = await new Promise<unknown[]>((resolve) => {
+    store.add('t', [{ id: 'good' }, { id: { not: 'a text' } as never }], (...report) => resolve(report));
+  });
+  expect(failure).toHaveLength(2);
+  expect(Object.keys(await all(store, 't'))).toEqual([]);
+});
+
+test('whole objects are saved and restored, dates and inner objects too', async () => {
+  startPlatform();
+  const serializer = new CStorageSerialize(new CStorage(), 'p_');
+  const make = (at?: Date) => ({
+    at,
+    skipped: 'own',
+    parts: {} as Record<string, { n: number }>,
+    run() {},
+    _sSerialize: {
+      getId: () => 'me',
+      skipItems: ['skipped'],
+      listConstructors: { parts: () => ({ n: 0 }) },
+      autoSave: (data: object) => ({ id: 'me', data }),
+    },
+  });
+  const saved = make(new Date(1234567));
+  saved.parts['a'] = { n: 7 };
+  expect([serializer.save('s', saved), serializer.save('s', {})]).toEqual([true, false]);
+  const restored = make();
+  expect(serializer.restore('s', restored)).toBe(true);
+  await vi.waitFor(() => expect(restored.at).toEqual(new Date(1234567)));
+  expect([restored.parts['a'], restored.skipped]).toEqual([{ n: 7 }, 'own']);
+});

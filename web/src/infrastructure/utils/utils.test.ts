@@ -1,0 +1,146 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { array, bool, browser, CLRUCache, CSettingsObj, object, string, strToJSON, timerObj } from '.';
+
+describe('timerObj', () => {
+  let lines: string[];
+  let timer: timerObj;
+  beforeEach(() => {
+    vi.useFakeTimers();
+    lines = [];
+    timer = new timerObj('t');
+    timer.setLogger({ debug: (category, line) => lines.push(`${category} ${line.replace(/\(\d+\)/, '(id)')}`) }, 'cat');
+    return () => vi.useRealTimers();
+  });
+
+  test('a delay of 0 keeps the one before, and a new start replaces the running timer', () => {
+    const fired: string[] = [];
+    timer._setTimeout(() => fired.push('first'), 0.5);
+    vi.advanceTimersByTime(499);
+    timer._setTimeout(() => fired.push('second'), 0);
+    vi.advanceTimersByTime(499);
+    expect([fired, typeof timer.get_timeoutId()]).toEqual([[], 'number']);
+    vi.advanceTimersByTime(1);
+    expect([fired, timer.get_timeoutId()]).toEqual([['second'], undefined]);
+    expect(lines).toEqual([
+      'cat ::t::_setTimeout(id) - will start in 0.5s',
+      'cat ::t::_clearTimeout(id) - stop at 0.4s before the 0.5s - clear existing timeout before new  _setTimeout',
+      'cat ::t::_setTimeout(id) - will start in 0.5s',
+      'cat ::t::_setTimeout(id) - treatment start - 0.5s elapsed',
+      'cat ::t::_clearTimeout(id) - stop at 0.5s before the 0.5s - treatment start, so clear current timer and do the callback',
+    ]);
+  });
+
+  test('both timers wait 12 s at first; the periodic one goes on until it is cleared', () => {
+    let ticks = 0;
+    let fired = false;
+    timer._setTimeout(() => {
+      fired = true;
+    });
+    timer._setInterval(() => ticks++);
+    vi.advanceTimersByTime(11_999);
+    expect([ticks, fired]).toEqual([0, false]);
+    vi.advanceTimersByTime(12_001 + 3000);
+    timer._clearInterval('enough');
+    timer._clearInterval('again');
+    vi.advanceTimersByTime(60_000);
+    expect([ticks, fired]).toEqual([2, true]);
+    expect(lines.slice(-2)).toEqual([
+      'cat ::t::_clearInterval(id) - stop at 3.0s before the 12s - enough',
+      'cat ::t::_clearInterval() - no intervalId, nothing to stop - again',
+    ]);
+  });
+});
+
+describe('CSettingsObj', () => {
+  test('tells what an update changed, comparing loosely', () => {
+    const settings = new CSettingsObj();
+    settings.loadFromObj({ n: 1 });
+    settings.updateSettings(['id1', 'a=1', 'b=true', 'url=x=y', 'n=1'], 1);
+    expect(settings.exportAsObj()).toEqual({ n: '1', a: '1', b: true, url: 'x=y' });
+    expect([settings.settingsChanged(), settings.settingsChanged('a'), settings.settingsChanged('n')]).toEqual([
+      true,
+      true,
+      false,
+    ]);
+    const copy = settings.copy();
+    settings.updateSettings(['a=1', 'b=true']);
+    expect([settings.settingsChanged(), settings.previousValue('b')]).toEqual([false, true]);
+    copy.updateSettings(['a=2']);
+    expect([copy.settingsChanged(), settings.settingsChanged('a')]).toEqual([true, false]);
+    const seen: string[] = [];
+    settings.each(undefined, (name) => seen.push(name));
+    expect(seen).toEqual(['n', 'a', 'b', 'url']);
+  });
+
+  test('no name that the server sends replaces an operation', () => {
+    const settings = new CSettingsObj();
+    settings.updateSettings(['updateSettings=x', '__proto__=x', 'constructor=x', 'toString=x', 'plain']);
+    settings.updateSettings(['a=1']);
+    expect(settings.exportAsObj()).toEqual({ '': 'plain', a: '1' });
+  });
+});
+
+test('sorted lists are searched and filled by halving', () => {
+  const list = [1, 5, 9];
+  expect([array.findSorted(list, 5), array.findSorted(list, 4), array.findSorted(list, 10)]).toEqual([1, -1, -1]);
+  expect([array.insertSorted(list, 5), list]).toEqual([1, [1, 5, 5, 9]]);
+  const records = [
+    { id: 'a', n: 1 },
+    { id: 'b', n: 2 },
+  ];
+  expect(array.findSorted(records, { id: 'b', n: 2, x: 1 } as never, (a, b) => a.n - b.n)).toBe(1);
+  array.mergeAt(1, list, [2], [3, 4]);
+  expect(list).toEqual([1, 2, 3, 4, 5, 5, 9]);
+  expect([array.compare([1, '2'], ['1', 2]), array.compare(undefined, []), array.compare([1], [2])]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+});
+
+test.each([
+  [string.decodeAmpersand('a &amp; b &#233; &eacute; <i>'), 'a & b é é <i>'],
+  [string.capitalizeWords('hello WORLD'), 'Hello World '],
+  [string.htmlUnescape('&amp;lt;a&#62;<BR/>b'), '<a>\nb'],
+  [string.downgradeUTF8('\u2018a\u201d\u2013é'), '\'a"-é'],
+  [string.downgradeUTF8('€'), null],
+  [string.jsEscape('a/"\\\n'), 'a\\/\\"\\\\\\n'],
+  [['0', 0, 'false', '', null, 'yes', 1].map(bool.parseBool), [false, false, false, false, false, true, true]],
+])('text and truth value helpers %#', (actual, expected) => {
+  expect(actual).toEqual(expected);
+});
+
+test('start parameters are decoded, and a broken code keeps its text', () => {
+  const url = 'file:///a.html?device_name=My%20Phone&qor_user=a=b&lang=%E0%A4%A&__proto__=x';
+  expect(browser.getUrlParams(url)).toEqual({ device_name: 'My Phone', qor_user: 'a', lang: '%E0%A4%A' });
+});
+
+test('strToJSON reads script literals as data', () => {
+  expect(strToJSON(`{id: 5, url: 'http://x:80/a "b"', "at": "10:30", name: 'it\\'s', list: [{a: true}]}`)).toEqual({
+    id: 5,
+    url: 'http://x:80/a "b"',
+    at: '10:30',
+    name: "it\\'s",
+    list: [{ a: true }],
+  });
+  expect(strToJSON("{a: ''}")).toEqual({ error: "error during parse of str : {a: ''}" });
+});
+
+test('equals and serialize work at every depth', () => {
+  const node = { nodeType: 1, nodeName: 'a' };
+  const data = { a: [1, { f: () => 1, b: 2 }], node, hidden: 1, _serializeOmit: ['hidden'], _preSerialize() {} };
+  expect(object.serialize(data)).toEqual({ a: [1, { b: 2 }], node: null });
+  expect(object.equals({ a: { b: 1 }, c: 0 }, { a: { b: '1' }, c: false })).toBe(true);
+  expect(object.equals({ a: 1 }, { a: 1, b: 2 })).toBe(false);
+  expect(object.equals({ a: {} }, { a: 1 })).toBe(false);
+});
+
+test('the cache drops what was used longest ago', () => {
+  const cache = new CLRUCache<number>(2);
+  cache.set('a', 1);
+  cache.set('b', 2);
+  cache.get('a');
+  cache.set('c', 3);
+  expect(['a', 'b', 'c'].map((key) => cache.get(key))).toEqual([1, undefined, 3]);
+  expect(() => new CLRUCache('5' as never)).toThrow('LRU cache requires a length');
+});

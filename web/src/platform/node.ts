@@ -1,0 +1,137 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DOMParser } from '@xmldom/xmldom';
+import makeFetchCookie from 'fetch-cookie';
+import sqlite from 'node-sqlite3-wasm';
+import { CookieJar } from 'tough-cookie';
+import { Agent, fetch } from 'undici';
+import { FetchHttpClient, failed } from './http';
+import type {
+  HostBridge,
+  HttpClient,
+  KeyValueStore,
+  ParsedXml,
+  Platform,
+  SqlDatabase,
+  SqlRow,
+  XmlDocument,
+} from './types';
+
+export interface NodeOptions {
+  /** The start address, with its parameters. */
+  address?: string;
+  userAgent?: string;
+  host?: HostBridge;
+  /** Where the store keeps its files; without it the rows live in memory. */
+  folder?: string;
+  /** False gives no SQL database, so that the store takes its key-value form. */
+  sql?: boolean;
+  http?: HttpClient;
+  /** Leads the requests for a host name to another origin: {"uc.example.com": "http://127.0.0.1:8080"}. */
+  hosts?: Record<string, string>;
+}
+
+export function nodePlatform(options: NodeOptions = {}): Platform {
+  const hidden: (() => void)[] = [];
+  process.once('exit', () => {
+    for (const step of hidden) step();
+  });
+  if (options.folder) mkdirSync(options.folder, { recursive: true });
+  return {
+    http: options.http ?? nodeHttp(options.hosts ?? {}),
+    host: options.host,
+    page: {
+      address: options.address ?? 'file:///index.html',
+      userAgent: options.userAgent ?? `Node.js/${process.versions.node}`,
+      onHidden: (step) => hidden.push(step),
+    },
+    parseXml,
+    openDatabase: (name) => (options.sql === false ? undefined : openDatabase(options.folder, name)),
+    keyValueStore: () => (options.folder ? fileStore(options.folder) : memoryStore()),
+    objectUrl: (data) => URL.createObjectURL(data),
+    pictureAsPng() {
+      throw new Error('Pictures can only be drawn in a web view');
+    },
+  };
+}
+
+export function nodeHttp(hosts: Record<string, string>): HttpClient {
+  // Answers that grow for days may be silent for hours: no time-out but the request's own.
+  const dispatcher = new Agent({ bodyTimeout: 0, headersTimeout: 0 });
+  const send = async (url: string | URL | Request, init?: RequestInit): Promise<Response> => {
+    const address = new URL(url instanceof Request ? url.url : url);
+    const origin = hosts[address.host] ?? hosts[address.hostname];
+    const target = origin === undefined ? address : new URL(address.pathname + address.search, origin);
+    const response = await fetch(target, { ...init, dispatcher } as Parameters<typeof fetch>[1]);
+    // Cookies belong to the host that was asked for, wherever it was found.
+    return Object.defineProperty(response as unknown as Response, 'url', { value: address.href });
+  };
+  const sendWithCookies = makeFetchCookie(send, new CookieJar());
+  return new FetchHttpClient(
+    (url, init) => (init.credentials === 'include' ? sendWithCookies(url, init) : send(url, init)),
+    () => failed('error', 'Node.js has no synchronous requests'),
+  );
+}
+
+export function parseXml(text: string): ParsedXml {
+  const parse = (source: string) =>
+    new DOMParser({
+      onError: (level, message) => {
+        if (level !== 'warning') throw new Error(message);
+      },
+    }).parseFromString(source, 'text/xml');
+  try {
+    return { document: parse(text) as unknown as XmlDocument };
+  } catch (failure) {
+    const error = failure instanceof Error ? failure.message : String(failure);
+    const report = parse('<parsererror/>');
+    report.documentElement?.appendChild(report.createTextNode(error));
+    return { document: report as unknown as XmlDocument, error };
+  }
+}
+
+function openDatabase(folder: string | undefined, name: string): SqlDatabase {
+  const database = new sqlite.Database(folder ? join(folder, `${name}.sqlite`) : ':memory:');
+  return {
+    transaction(statements, done) {
+      let rows: SqlRow[] = [];
+      try {
+        database.exec('BEGIN');
+        for (const { sql, values } of statements) rows = database.all(sql, [...values]) as SqlRow[];
+        database.exec('COMMIT');
+      } catch (failure) {
+        if (database.inTransaction) database.exec('ROLLBACK');
+        const message = failure instanceof Error ? failure.message : String(failure);
+        queueMicrotask(() => done({ ok: false, transaction: database, error: { message } }));
+        return;
+      }
+      queueMicrotask(() => done({ ok: true, rows }));
+    },
+  };
+}
+
+function memoryStore(): KeyValueStore {
+  const entries = new Map<string, string>();
+  return {
+    read: (key, done) => done(entries.get(key)),
+    write: (key, text) => entries.set(key, text),
+    remove: (key) => entries.delete(key),
+  };
+}
+
+function fileStore(folder: string): KeyValueStore {
+  const file = (key: string) => join(folder, `${encodeURIComponent(key)}.json`);
+  return {
+    read(key, done) {
+      let text: string | undefined;
+      try {
+        text = readFileSync(file(key), 'utf8');
+      } catch {
+        text = undefined;
+      }
+      done(text);
+    },
+    write: (key, text) => writeFileSync(file(key), text),
+    remove: (key) => rmSync(file(key), { force: true }),
+  };
+}

@@ -1,0 +1,201 @@
+import { FetchHttpClient, failed } from './http';
+import type {
+  HostBridge,
+  HttpAnswer,
+  HttpRequest,
+  KeyValueStore,
+  ParsedXml,
+  Platform,
+  SqlDatabase,
+  SqlResult,
+  SqlRow,
+} from './types';
+
+/** What the app's native part puts into the page, before the page's script runs, under the name `QORHost`. */
+interface NativeHost {
+  notify(action: string, payload: string): void;
+  call(id: number, component: string, action: string, args: string): void;
+  /** Missing, or answering true: the host is ready. Otherwise it sends the document the event "QORHostReady" later. */
+  isReady?(): boolean;
+}
+
+interface WebSqlTransaction {
+  executeSql(
+    sql: string,
+    values: readonly (string | null)[],
+    onRows: (transaction: WebSqlTransaction, result: { rows: { length: number; item(index: number): SqlRow } }) => void,
+    onError: (transaction: WebSqlTransaction, error: { code: number; message: string }) => boolean,
+  ): void;
+}
+
+interface WebSqlDatabase {
+  transaction(
+    run: (transaction: WebSqlTransaction) => void,
+    onError: (error: { code: number; message: string }) => void,
+    onDone: () => void,
+  ): void;
+}
+
+interface ChromeStorage {
+  storage?: { local?: AsyncStorage };
+}
+
+interface AsyncStorage {
+  get(key: string, done: (found: Record<string, string | undefined>) => void): void;
+  set(entries: Record<string, string>): void;
+  remove(key: string): void;
+}
+
+const globals = window as unknown as Record<string, unknown> & {
+  QORHost?: NativeHost;
+  chrome?: ChromeStorage;
+  openDatabase?(name: string, version: string, description: string, size: number): WebSqlDatabase;
+};
+
+export function webPlatform(): Platform {
+  const host = globals.QORHost ? bridge(globals.QORHost) : undefined;
+  return {
+    http: new FetchHttpClient((url, init) => fetch(url, init), sendAndWait),
+    host,
+    page: {
+      address: location.href,
+      userAgent: navigator.userAgent,
+      onHidden(step) {
+        addEventListener('pagehide', step);
+        document.addEventListener('visibilitychange', () => {
+          if (document.visibilityState === 'hidden') step();
+        });
+      },
+    },
+    parseXml,
+    openDatabase(name, version, description, size) {
+      const database = globals.openDatabase?.(name, version, description, size);
+      return database && sqlDatabase(database);
+    },
+    keyValueStore,
+    objectUrl: (data) => URL.createObjectURL(data),
+    pictureAsPng,
+  };
+}
+
+function sendAndWait(request: HttpRequest): HttpAnswer {
+  try {
+    const xhr = new XMLHttpRequest();
+    xhr.open(request.method, request.url, false);
+    xhr.withCredentials = request.cookies === true;
+    for (const [name, value] of Object.entries(request.headers ?? {})) xhr.setRequestHeader(name, value);
+    xhr.send(request.body);
+    const { status, statusText, responseText: text } = xhr;
+    return { status, statusText, text, header: (name) => xhr.getResponseHeader(name) ?? undefined };
+  } catch (error) {
+    return failed('error', String(error));
+  }
+}
+
+function parseXml(text: string): ParsedXml {
+  const parse = (source: string) => new DOMParser().parseFromString(source, 'text/xml');
+  const document = parse(text);
+  // Engines put the error element at different places, beside what they could read.
+  const error = document.getElementsByTagName('parsererror')[0]?.textContent;
+  if (error === undefined || error === null) return { document };
+  const report = parse('<parsererror/>');
+  report.documentElement.textContent = error;
+  return { document: report, error };
+}
+
+function sqlDatabase(database: WebSqlDatabase): SqlDatabase {
+  return {
+    transaction(statements, done) {
+      let rows: SqlRow[] = [];
+      let failure: SqlResult | undefined;
+      database.transaction(
+        (transaction) => {
+          for (const { sql, values } of statements) {
+            transaction.executeSql(
+              sql,
+              values,
+              (_, result) => {
+                rows = Array.from({ length: result.rows.length }, (_item, index) => result.rows.item(index));
+              },
+              (failed, error) => {
+                failure ??= { ok: false, transaction: failed, error };
+                return true;
+              },
+            );
+          }
+        },
+        (error) => done(failure ?? { ok: false, transaction: undefined, error }),
+        () => done({ ok: true, rows }),
+      );
+    },
+  };
+}
+
+function keyValueStore(kind: string | undefined): KeyValueStore {
+  const packaged = kind === 'chromeapp' || kind === 'chrome';
+  const owner = kind === 'chrome' ? (window.parent as unknown as { chrome?: ChromeStorage }).chrome : globals.chrome;
+  const store = packaged ? owner?.storage?.local : undefined;
+  if (store) {
+    return {
+      read: (key, done) => store.get(key, (found) => done(found[key])),
+      write: (key, text) => store.set({ [key]: text }),
+      remove: (key) => store.remove(key),
+    };
+  }
+  return {
+    read: (key, done) => done(localStorage.getItem(key) ?? undefined),
+    write(key, text) {
+      try {
+        localStorage.setItem(key, text);
+      } catch {
+        // A full or forbidden storage loses the write; the rows stay in memory.
+      }
+    },
+    remove: (key) => localStorage.removeItem(key),
+  };
+}
+
+function pictureAsPng(url: string, done: (base64: string) => void): void {
+  const picture = new Image();
+  picture.crossOrigin = 'anonymous';
+  picture.onload = () => {
+    const canvas = document.createElement('canvas');
+    canvas.width = picture.naturalWidth;
+    canvas.height = picture.naturalHeight;
+    canvas.getContext('2d')?.drawImage(picture, 0, 0);
+    done(canvas.toDataURL('image/png').replace('data:image/png;base64,', ''));
+  };
+  picture.src = url;
+}
+
+function bridge(native: NativeHost): HostBridge {
+  const waiting = new Map<number, { onSuccess?: (result: unknown) => void; onFailure?: (failure: unknown) => void }>();
+  let lastId = 0;
+  // The host answers a call with QORHostAnswer(id, true or false, JSON text).
+  globals['QORHostAnswer'] = (id: number, succeeded: boolean, json?: string) => {
+    const steps = waiting.get(id);
+    waiting.delete(id);
+    const value: unknown = json === undefined ? undefined : JSON.parse(json);
+    if (succeeded) steps?.onSuccess?.(value);
+    else steps?.onFailure?.(value);
+  };
+  return {
+    notify: (action, payload) => native.notify(action, JSON.stringify(payload ?? {})),
+    call(onSuccess, onFailure, component, action, args) {
+      const id = ++lastId;
+      if (onSuccess || onFailure) waiting.set(id, { onSuccess, onFailure });
+      native.call(id, component, action, JSON.stringify(args));
+    },
+    whenReady(step) {
+      if (native.isReady && !native.isReady()) document.addEventListener('QORHostReady', step, { once: true });
+      else step();
+    },
+    register(name, object) {
+      globals[name] = object;
+    },
+    lookup(name) {
+      const found = Object.hasOwn(globals, name) ? globals[name] : undefined;
+      return typeof found === 'object' && found !== null ? found : undefined;
+    },
+  };
+}

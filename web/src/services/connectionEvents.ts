@@ -1,0 +1,46 @@
+import type { ErrorPayload } from './errorsHandler';
+
+export interface ConnectSuccess {
+  useridZuk?: string;
+  useridQad?: string;
+  /** False at the first success of the run only. */
+  isReconnect: boolean;
+  /** What was loaded still holds: the managers keep it. */
+  ignoreReloadData: boolean;
+  domainType: 'PUBLIC' | 'PRIVATE';
+}
+
+export interface Disconnect {
+  cause: string;
+  code?: string;
+  comment?: string;
+}
+
+export interface ConnectError {
+  source: string;
+  code?: string;
+  comment?: string;
+  serverURL?: string;
+}
+
+export interface ServerInfo {
+  url: string;
+  serviceName: string;
+  protocol: string;
+  hostname: string;
+  port: string;
+}
+
+/** What the connection manager announces to every other manager and to the host. */
+export interface ConnectionEvents {
+  onConnectionMgr_ConnectSuccess: [ConnectSuccess];
+  onConnectionMgr_Disconnect: [Disconnect];
+  onConnectionMgr_ConnectError: [ConnectError];
+  onConnectionMgr_ServersInfosLoaded: [{ servers_tab: ServerInfo[] }];
+  onConnectionMgr_ServerReachable: [];
+  onConnectionMgr_ServerUnreachable: [];
+  onConnectionMgr_ErrorOccurred: [ErrorPayload | Disconnect];
+  onConnectionMgr_GetMiddlewareVersionSuccess: [{ version: string }];
+  onConnectionMgr_MessageUiTest: [{ text: string }];
+  onConnectionMgr_QORWebInstanceAlreadyExists: [];
+}

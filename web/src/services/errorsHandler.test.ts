@@ -1,0 +1,118 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { type RecordingHost, startLog } from '../../../dev/testing';
+import { CEventDispatcher } from '../infrastructure/events';
+import { operation } from '../infrastructure/operation';
+import type { ConnectionEvents } from './connectionEvents';
+import {
+  CCATCHError,
+  CErrorEventHandler,
+  CErrorInterface,
+  CManagerCustomError,
+  CZUKDisconnectedError,
+  type ErrorPayload,
+} from './errorsHandler';
+import { CManager, type ManagerRoot } from './manager';
+
+interface Events {
+  onMessagingMgr_ErrorOccurred: [ErrorPayload];
+}
+
+class Messaging extends CManager<Events> {
+  users: boolean[] = [];
+  protected start(): void {
+    this.followConnection((_event, userChanged) => this.users.push(userChanged));
+  }
+  get errors(): CErrorEventHandler {
+    return this.geterrorEventHandler() as CErrorEventHandler;
+  }
+  @operation('callId', 'password', 'requestId')
+  play(..._args: unknown[]): void {
+    throw new Error('no such call');
+  }
+  @operation({ names: ['a'], called: true, report: 'record' })
+  stop(_a: unknown): void {
+    throw new Error('never');
+  }
+}
+
+let host: RecordingHost;
+let manager: Messaging;
+let sent: ErrorPayload[];
+const connectManager = new CEventDispatcher<ConnectionEvents>([
+  'onConnectionMgr_ConnectSuccess',
+  'onConnectionMgr_Disconnect',
+]);
+const ready: unknown[] = [];
+
+beforeAll(async () => {
+  ({ host } = await startLog());
+});
+beforeEach(() => {
+  const root: ManagerRoot = {
+    connectManager,
+    systemManager: { setManagerReady: (...report) => ready.push(report) },
+  };
+  manager = new Messaging(root, 'messagingManager', ['onMessagingMgr_ErrorOccurred']);
+  manager.init();
+  sent = [];
+  host.notices.length = 0;
+  manager.subscribe(null, 'onMessagingMgr_ErrorOccurred', (payload) => sent.push(JSON.parse(JSON.stringify(payload))));
+});
+
+test("an operation that throws goes out as its manager's error event", () => {
+  manager.play('12', 'secret', 'r1');
+  expect(sent).toHaveLength(1);
+  const { middleWareInfo, ...rest } = sent[0] as ErrorPayload;
+  expect(middleWareInfo).toMatchObject({ className: 'Messaging', functionName: 'play' });
+  expect(middleWareInfo.comment).toMatch(/^!!! CATCH .* Exception occured with Error Message=no such call$/);
+  expect(JSON.parse(middleWareInfo.call_stack ?? '').calculated_stack).toEqual(['play(...)']);
+  expect(Object.entries(rest)).toEqual([
+    ['labelKey', 'GLOBAL_CATCH_ERROR'],
+    ['category_errorKey', 'COMMON_INTERNAL_MIDDLEWARE_ERROR'],
+    ['requestId', 'r1'],
+  ]);
+  expect(host.log[0]).toContain('messagingManager_EVENT::play() : Send event onMessagingMgr_ErrorOccurred : {');
+});
+
+test('a record is only logged, and names the called operation where that is asked for', () => {
+  manager.stop({ password: 'secret' });
+  expect(sent).toEqual([]);
+  expect(host.log).toHaveLength(1);
+  expect(host.log[0]).toContain('WARN. - MessagingMgr - stop(...) - CCATCHError in Messaging::stop() :  : {');
+  expect(host.log[0]).toMatch(/"calledApi": "stop",\s+"calledApiParameters": \{\s+"a": \{\s+"password": "XXXXXX"/);
+});
+
+test('the label is the last one set, and the category comes from the class', () => {
+  const error = CZUKDisconnectedError.getNewInstance('x');
+  error.errorsLabels.ZUK_DISCONNECTED();
+  error.errorsLabels.SERVERS_GET_FAILED();
+  manager.errors.dispatchError(error);
+  manager.errors.dispatchError(CManagerCustomError.getNewInstance('1001'));
+  manager.errors.dispatchError(new (class Odd extends CErrorInterface {})());
+  expect(sent.map(({ labelKey, category_errorKey }) => [labelKey, category_errorKey])).toEqual([
+    ['Error while retrieving collaboration servers!', 'COMMON_ERROR_ZUKDisconnected'],
+    [undefined, 'MESSAGINGMANAGER_CUSTOM_ERROR'],
+    [undefined, 'COMMON_ERROR'],
+  ]);
+});
+
+test('a code that the manager did not register sends nothing', () => {
+  const plain = new CErrorEventHandler(manager, 'm', 'c', 'onMessagingMgr_ErrorOccurred');
+  plain.dispatchError(CManagerCustomError.getNewInstance('1001'));
+  expect(sent).toEqual([]);
+  expect(host.log.at(-1)).toContain('!!! CATCH ERROR in CErrorEventManager::displayErrorAndDispatch() : ');
+  new CErrorEventHandler(undefined, 'm', 'c', 'e').dispatchError(CCATCHError.getNewInstance('x'));
+  expect(host.log.at(-1)).toContain('No manager is defined, we can not dispatch error event!');
+});
+
+test('a manager starts once, and knows when another user signs in', () => {
+  manager.init();
+  expect(host.log.at(-1)).toContain('init has been called more than one time!!!');
+  const success = { isReconnect: false, ignoreReloadData: false, domainType: 'PRIVATE' } as const;
+  for (const useridZuk of ['al', 'al', 'bo']) {
+    connectManager.dispatch('onConnectionMgr_ConnectSuccess', [{ ...success, useridZuk }]);
+    connectManager.dispatch('onConnectionMgr_Disconnect', [{ cause: 'LOGOUT' }]);
+  }
+  expect(manager.users).toEqual([false, false, true]);
+  expect(ready.at(-1)).toEqual(['messagingManager', false]);
+});

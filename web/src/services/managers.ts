@@ -1,0 +1,166 @@
+import type { CategoryKey } from '../infrastructure/logging';
+
+/** What is known of each manager before it exists. The root assembles the middleware from this table. */
+export interface ManagerRow {
+  /** Its name to the system manager, which waits for all of them after a login. */
+  readonly readiness: string;
+  /** Its log category, and the name, event and own error key of its error handler. */
+  readonly category?: CategoryKey;
+  readonly errors?: { readonly name: string; readonly event: string; readonly custom?: string };
+  /** A second slot that holds the same object. */
+  readonly alias?: string;
+  /** Has no entry in the table of interface restrictions. */
+  readonly unrestricted?: true;
+}
+
+export const MANAGERS = {
+  connectManager: {
+    readiness: 'connectionManager',
+    category: 'connectMgr',
+    errors: {
+      name: 'connectionManager',
+      event: 'onConnectionMgr_ErrorOccurred',
+      custom: 'CONNECTIONMANAGER_CUSTOM_ERROR',
+    },
+  },
+  participantManager: {
+    readiness: 'participantManager',
+    category: 'participantManager',
+    errors: {
+      name: 'participantManager',
+      event: 'onParticipantMgr_ErrorOccurred',
+      custom: 'PARTICIPANTMANAGER_CUSTOM_ERROR',
+    },
+  },
+  directorySearchManager: {
+    readiness: 'directorySearchManager',
+    category: 'directorySearchManager',
+    errors: {
+      name: 'directorySearchManager',
+      event: 'onDirectorySearchMgr_ErrorOccurred',
+      custom: 'DIRECTORYSEARCH_CUSTOM_ERROR',
+    },
+    alias: 'directorySearch',
+  },
+  communicationManager: {
+    readiness: 'communicationManager',
+    category: 'communicationManager',
+    errors: {
+      name: 'communicationManager',
+      event: 'onComMg_ErrorOccurred',
+      custom: 'COMMUNICATIONMANAGER_CUSTOM_ERROR',
+    },
+  },
+  messagingManager: {
+    readiness: 'messagingManager',
+    category: 'messagingManager',
+    errors: {
+      name: 'messagingManager',
+      event: 'onMessagingMgr_ErrorOccurred',
+      custom: 'MESSAGINGMANAGER_CUSTOM_ERROR',
+    },
+    alias: 'messagingMgr',
+  },
+  routingManager: {
+    readiness: 'routingManager',
+    category: 'routingManager',
+    errors: { name: 'routingManager', event: 'onRoutingMgr_ErrorOccurred', custom: 'ROUTINGMANAGER_CUSTOM_ERROR' },
+    alias: 'routingMgr',
+  },
+  meetingManager: {
+    readiness: 'meetingManager',
+    category: 'meetingManager',
+    errors: { name: 'meetingManager', event: 'onMeetingMgr_ErrorOccurred', custom: 'MEETINGMANAGER_CUSTOM_ERROR' },
+  },
+  historyManager: {
+    readiness: 'historyManager',
+    category: 'historyManager',
+    errors: { name: 'historyManager', event: 'onHistoryManager_ErrorOccurred', custom: 'HISTORYMANAGER_CUSTOM_ERROR' },
+    alias: 'historyMgr',
+  },
+  systemManager: {
+    readiness: 'systemManager',
+    category: 'systemManager',
+    errors: { name: 'SystemManager', event: 'onSystemMgr_ErrorOccurred', custom: 'SYSTEMMANAGER_CUSTOM_ERROR' },
+  },
+  supervisionManager: {
+    readiness: 'supervisionManager',
+    category: 'supervisionManager',
+    errors: {
+      name: 'supervisionManager',
+      event: 'onSupervisionMgr_ErrorOccurred',
+      custom: 'SUPERVISIONMANAGER_CUSTOM_ERROR',
+    },
+  },
+  managerAssistantManager: {
+    readiness: 'managerAssistantManager',
+    category: 'managerAssistantManager',
+    errors: {
+      name: 'managerAssistantManager',
+      event: 'onManagerAssistantMgr_ErrorOccurred',
+      custom: 'MANAGERASSISTANTMANAGER_CUSTOM_ERROR',
+    },
+  },
+  contactListManager: {
+    readiness: 'contactListManager',
+    category: 'contactListManager',
+    errors: {
+      name: 'contactListManager',
+      event: 'onContactListMgr_ErrorOccurred',
+      custom: 'CONTACTLISTMANAGER_CUSTOM_ERROR',
+    },
+  },
+  huntingGroupManager: {
+    readiness: 'huntingGroupManager',
+    category: 'huntingGroupManager',
+    errors: {
+      name: 'huntingGroupManager',
+      event: 'onHuntingGroupMgr_ErrorOccurred',
+      custom: 'HUNTINGGROUPMANAGER_CUSTOM_ERROR',
+    },
+  },
+  socialNetworksManager: {
+    readiness: 'socialNetworksManager',
+    category: 'socialNetworksManager',
+    errors: {
+      name: 'socialNetworksManager',
+      event: 'onSocialNetworksManager_ErrorOccurred',
+      custom: 'SOCIALNETWORKSMANAGER_CUSTOM_ERROR',
+    },
+  },
+  nativeInterface: {
+    readiness: 'nativeInterface',
+    category: 'nativeInterface',
+    errors: {
+      name: 'nativeInterface',
+      event: 'onNativeInterface_ErrorOccurred',
+      custom: 'NATIVEINTERFACE_CUSTOM_ERROR',
+    },
+  },
+  localSipManager: {
+    readiness: 'localSipManager',
+    category: 'localSipManager',
+    errors: { name: 'localSipManager', event: 'onLocalSipMgr_ErrorOccurred', custom: 'LOCALSIPMANAGER_CUSTOM_ERROR' },
+    alias: 'localSIP',
+  },
+  presentationManager: {
+    readiness: 'presentationManager',
+    category: 'presentationManager',
+    errors: {
+      name: 'presentationManager',
+      event: 'onPresentationMgr_ErrorOccurred',
+      custom: 'PRESENTATIONMANAGER_CUSTOM_ERROR',
+    },
+  },
+  sharingManager: {
+    readiness: 'sharingManager',
+    category: 'sharingManager',
+    errors: { name: 'sharingManager', event: 'onSharingMgr_ErrorOccurred' },
+  },
+  webRTCManager: { readiness: 'webRTCManager', category: 'webRTCManager' },
+  dicoManager: { readiness: 'dicoManager', category: 'dicoManager' },
+  newsReaderMgr: { readiness: 'newsReaderMgr', category: 'newsReaderManager', unrestricted: true },
+  nativeApp: { readiness: 'nativeApp', category: 'nativeApp', unrestricted: true },
+} as const satisfies Record<string, ManagerRow>;
+
+export type ManagerSlot = keyof typeof MANAGERS;
