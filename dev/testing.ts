@@ -7,6 +7,7 @@ export class RecordingHost implements HostBridge {
   readonly notices: { action: string; payload: Record<string, unknown> }[] = [];
   readonly calls: { component: string; action: string; args: readonly unknown[] }[] = [];
   readonly objects = new Map<string, object>();
+  readonly #answers: Parameters<HostBridge['call']>[0][][] = [];
   readonly #steps: (() => void)[] = [];
   #ready: boolean;
 
@@ -18,8 +19,14 @@ export class RecordingHost implements HostBridge {
     this.notices.push({ action, payload: JSON.parse(JSON.stringify(payload)) });
   }
 
-  call(_onSuccess: unknown, _onFailure: unknown, component: string, action: string, args: readonly unknown[]): void {
+  call(...[onSuccess, onFailure, component, action, args]: Parameters<HostBridge['call']>): void {
     this.calls.push({ component, action, args });
+    this.#answers.push([onSuccess, onFailure]);
+  }
+
+  /** Answers the call that came at this place. */
+  answer(index: number, succeeded: boolean, value: unknown): void {
+    this.#answers[index]?.[succeeded ? 0 : 1]?.(value);
   }
 
   whenReady(step: () => void): void {

@@ -1,0 +1,106 @@
+import { serialize } from '../infrastructure/data';
+import type { EventFilter } from '../infrastructure/events';
+import { logger } from '../infrastructure/logging';
+import { platform } from '../platform';
+import { MockManager } from '../services/mockManager';
+import { resolvePath } from './objectPath';
+
+/** A further subscription that each occurrence of an event makes, on an object that the event may name. */
+export interface ChainElement {
+  obj: object | string;
+  /** "none": the path starts at the event's arguments; else at the root. */
+  scope?: string;
+  eventName: string;
+  paramSearch?: EventFilter;
+  chain?: readonly ChainElement[];
+}
+
+interface Bus {
+  subscribe(
+    thisObj: object,
+    eventId: string,
+    callback: (...args: unknown[]) => unknown,
+    paramSearch?: EventFilter,
+  ): number | undefined;
+}
+
+/** The event bridge: forwards every event that the host subscribed to. */
+export class CDispatcherGap {
+  readonly #start: { readonly i18n?: object };
+  readonly #root: object;
+  readonly #component: string;
+  #lastId = 1;
+
+  constructor(start: { readonly i18n?: object }, root: object, component: string) {
+    this.#start = start;
+    this.#root = root;
+    this.#component = component;
+    const { init } = logger.Category;
+    logger.info(init, `CDispatcherGap creation is running .....${component}`);
+    const { host } = platform();
+    if (host) {
+      host.whenReady(() => {
+        host.register(component, this);
+        logger.info(init, `${component} is now declared`);
+      });
+    } else logger.warn(init, `DispatcherGap: the host bridge is not available for ${component}`);
+  }
+
+  /** True when the subscription was made. */
+  subscribe(
+    obj: object | string,
+    eventName: string,
+    paramSearch?: EventFilter,
+    chain?: readonly ChainElement[],
+  ): boolean {
+    let target = obj;
+    if (typeof obj === 'string') {
+      const found = resolvePath(obj, this.#root);
+      if (!this.#isFound(obj, eventName, found)) return false;
+      target = found;
+    }
+    const bus = target as Bus | undefined;
+    if (typeof bus?.subscribe !== 'function' || !platform().host) {
+      warn(`CDispatcherGap::subscribe() object doesn't support subscribe for event ${eventName}`);
+      return false;
+    }
+    const forward = (...args: unknown[]) => this.#forward(eventName, args, chain);
+    // A mock takes the call with a warning of its own, and nothing ever comes of it.
+    return bus.subscribe(this, eventName, forward, paramSearch) !== undefined || bus instanceof MockManager;
+  }
+
+  getRoot(): object {
+    return this.#root;
+  }
+
+  getI18n(): object | undefined {
+    return this.#start.i18n;
+  }
+
+  #isFound(path: string, eventName: string, found: unknown): found is object {
+    logger.info(logger.Category.init, `CDispatcherGap::subscribe(${path}, ${eventName})`);
+    if (typeof found === 'object' && found !== null) return true;
+    warn(`CDispatcherGap::subscribe() unknown object - ${path}`);
+    return false;
+  }
+
+  #forward(name: string, args: unknown[], chain: readonly ChainElement[] = []): boolean {
+    this.#lastId++;
+    const data = JSON.stringify(serialize(args));
+    platform().host?.notify(`${this.#component}.dispatcherEvent`, { id: this.#lastId, name, data });
+    for (const { obj, scope, eventName, paramSearch, chain: further } of chain) {
+      if (typeof obj !== 'string') {
+        this.subscribe(obj, eventName, paramSearch, further);
+        continue;
+      }
+      const found = resolvePath(obj, this.#root, args, scope === 'none');
+      if (found === undefined || found === null) warn(`CDispatcherGap::subscribe() Chain event failed - ${obj}`);
+      if (this.#isFound(obj, eventName, found)) this.subscribe(found, eventName, paramSearch, further);
+    }
+    return true;
+  }
+}
+
+function warn(text: string): void {
+  logger.warn(logger.Category.init, text);
+}
