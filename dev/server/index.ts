@@ -135,7 +135,7 @@ class MemoryClient implements HttpClient {
   }
 
   send(request: HttpRequest, done: (answer: HttpAnswer) => void): HttpCall {
-    const url = new URL(request.url);
+    const url = URL.canParse(request.url) ? new URL(request.url) : undefined;
     const gone: (() => void)[] = [];
     let open = true;
     let text = '';
@@ -179,7 +179,8 @@ class MemoryClient implements HttpClient {
     const headers: Record<string, string> = {};
     for (const [name, value] of Object.entries(request.headers ?? {})) headers[name.toLowerCase()] = value;
     if (request.cookies && this.#cookies.size) headers['cookie'] = [...this.#cookies.values()].join('; ');
-    later(() =>
+    later(() => {
+      if (!url) return finish(failed('error', 'The address is no address'));
       this.#server.handle(
         {
           method: request.method,
@@ -187,7 +188,7 @@ class MemoryClient implements HttpClient {
           path: url.pathname,
           query: url.search.slice(1),
           headers,
-          body: request.body ?? '',
+          body: typeof request.body === 'object' ? formText(request.body) : (request.body ?? ''),
         },
         {
           send(status, body = '', extra = {}) {
@@ -203,12 +204,20 @@ class MemoryClient implements HttpClient {
           cut: () => finish(failed('error', 'The connection was cut')),
           onGone: (step) => gone.push(step),
         },
-      ),
-    );
+      );
+    });
     return {
       abort() {
         if (open) leave();
       },
     };
   }
+}
+
+/** A form as a network would carry it, but for the contents of its files. */
+function formText(form: FormData): string {
+  return Array.from(form, ([name, value]) => {
+    const [file, text] = typeof value === 'string' ? ['', value] : [`; filename="${value.name}"`, ''];
+    return `--form\r\nContent-Disposition: form-data; name="${name}"${file}\r\n\r\n${text}\r\n`;
+  }).join('');
 }

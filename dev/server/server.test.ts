@@ -39,6 +39,11 @@ test.each(['memory', 'network'])('the %s door carries requests, cookies and fail
   expect((await ask(door, post)).text).toBe('POST|a=1|b||é');
   expect((await ask(door, post)).text).toMatch(/^POST\|a=1\|b\|sid=/);
   expect((await ask(door, {})).text).toBe('GET||||');
+  const form = new FormData();
+  form.append('name', 'é');
+  form.append('file', new Blob(['x']), 'a.png');
+  const { text } = await ask(door, { method: 'POST', body: form });
+  expect(text).toMatch(/name="name"\r\n\r\né\r\n.*name="file"; filename="a.png"/s);
   expect((await ask(door, { url: 'https://uc.example.com/none' })).status).toBe(404);
   expect(await ask(door, { url: 'https://uc.example.com/silent', timeout: 30 })).toMatchObject({
     status: 0,

@@ -51,10 +51,11 @@ export class FetchHttpClient implements HttpClient {
   }
 
   async #exchange(request: HttpRequest, signal: AbortSignal, onText: (piece: string) => void): Promise<HttpAnswer> {
+    const { headers, body } = await readBody(request);
     const response = await this.#fetch(request.url, {
       method: request.method,
-      headers: request.headers,
-      body: request.body,
+      headers,
+      body,
       credentials: request.cookies ? 'include' : 'same-origin',
       cache: request.cache ? 'default' : 'no-store',
       signal,
@@ -68,9 +69,17 @@ export class FetchHttpClient implements HttpClient {
     } else {
       text = decode(await response.arrayBuffer(), response.headers.get('Content-Type'));
     }
-    const { status, statusText, headers } = response;
-    return { status, statusText, text, data, header: (name) => headers.get(name) ?? undefined };
+    const { status, statusText } = response;
+    return { status, statusText, text, data, header: (name) => response.headers.get(name) ?? undefined };
   }
+}
+
+/** A form is packed here, since each engine's `fetch` knows only its own kind of form. */
+async function readBody({ headers, body }: HttpRequest): Promise<Pick<RequestInit, 'headers' | 'body'>> {
+  if (!(body instanceof FormData)) return { headers, body };
+  const packed = new Response(body);
+  const type = packed.headers.get('Content-Type') ?? '';
+  return { headers: { ...headers, 'Content-Type': type }, body: await packed.arrayBuffer() };
 }
 
 async function readWhileItGrows(body: ReadableStream<Uint8Array>, onText: (piece: string) => void): Promise<void> {

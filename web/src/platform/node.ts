@@ -44,6 +44,9 @@ export function nodePlatform(options: NodeOptions = {}): Platform {
       address: options.address ?? 'file:///index.html',
       userAgent: options.userAgent ?? `Node.js/${process.versions.node}`,
       onHidden: (step) => hidden.push(step),
+      hiddenFrame() {
+        throw new Error('Only a web view has frames');
+      },
     },
     parseXml,
     openDatabase: (name) => (options.sql === false ? undefined : openDatabase(options.folder, name)),

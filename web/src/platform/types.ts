@@ -18,7 +18,8 @@ export interface HttpRequest {
   method: string;
   url: string;
   headers?: Record<string, string>;
-  body?: string;
+  /** A form is sent as multipart, with its own content type. */
+  body?: string | FormData;
   /** Cookies are kept from answers and sent, to other origins too. */
   cookies?: boolean;
   /** A cache may answer. */
@@ -124,4 +125,15 @@ export interface Page {
   readonly userAgent: string;
   /** Runs the step whenever the page may be about to go away. */
   onHidden(step: () => void): void;
+  /** Makes a hidden frame. The documents that it loads reach the hooks by name in the page around them. */
+  hiddenFrame(hooks: Record<string, () => unknown>): HiddenFrame;
+}
+
+export interface HiddenFrame {
+  load(address: string): void;
+  /** Ends the loading. */
+  stop(): void;
+  hasLoaded(): boolean;
+  /** How many characters of the document have arrived. */
+  length(): number;
 }

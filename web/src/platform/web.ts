@@ -1,5 +1,6 @@
 import { FetchHttpClient, failed } from './http';
 import type {
+  HiddenFrame,
   HostBridge,
   HttpAnswer,
   HttpRequest,
@@ -66,6 +67,7 @@ export function webPlatform(): Platform {
           if (document.visibilityState === 'hidden') step();
         });
       },
+      hiddenFrame,
     },
     parseXml,
     openDatabase(name, version, description, size) {
@@ -152,6 +154,21 @@ function keyValueStore(kind: string | undefined): KeyValueStore {
       }
     },
     remove: (key) => localStorage.removeItem(key),
+  };
+}
+
+function hiddenFrame(hooks: Record<string, () => unknown>): HiddenFrame {
+  Object.assign(globals, hooks);
+  const frame = document.createElement('iframe');
+  frame.hidden = true;
+  document.body.append(frame);
+  return {
+    load(address) {
+      frame.src = address;
+    },
+    stop: () => frame.contentWindow?.stop(),
+    hasLoaded: () => frame.contentDocument?.readyState === 'complete',
+    length: () => frame.contentDocument?.documentElement.outerHTML.length ?? 0,
   };
 }
 
