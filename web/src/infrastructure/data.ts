@@ -10,26 +10,34 @@ export function keyedRecord<T>(): KeyedRecord<T> {
 
 /** Takes a member that the server named over as an own member, unless the name is an operation's or `__proto__`. */
 export function setNamedMember(target: object, name: string, value: unknown): boolean {
-  if (name === '__proto__' || name in (Object.getPrototypeOf(target) ?? {})) return false;
-  (target as Record<string, unknown>)[name] = value;
+  const members = target as Record<string, unknown>;
+  const taken = name === '__proto__' || name in (Object.getPrototypeOf(target) ?? {});
+  if (taken || typeof members[name] === 'function') return false;
+  members[name] = value;
   return true;
 }
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isObject(value) && !Array.isArray(value);
 }
 
-/** A number equals its decimal text, and null an absent value. */
+function isObject(value: unknown): value is object {
+  return typeof value === 'object' && value !== null;
+}
+
+/** A number equals its decimal text, and null an absent value. A record equals only itself. */
 export function looselyEqual(a: unknown, b: unknown): boolean {
+  // Beside a text the engine would turn a record into one, which fails for a record without prototype.
   // biome-ignore lint/suspicious/noDoubleEquals: loose equality is what this function is for
-  return a == b;
+  return isObject(a) === isObject(b) && a == b;
 }
 
 export function equals(a: unknown, b: unknown): boolean {
   if (typeof a === 'function' || typeof b === 'function') {
     return typeof a === 'function' && typeof b === 'function' && String(a) === String(b);
   }
-  if (typeof a !== 'object' || a === null || typeof b !== 'object' || b === null) return looselyEqual(a, b);
+  if (!isObject(a) || !isObject(b)) return looselyEqual(a, b);
+  if (a instanceof Date && b instanceof Date) return a.getTime() === b.getTime();
   const left = a as Record<string, unknown>;
   const right = b as Record<string, unknown>;
   for (const key in left) if (left[key] !== undefined && right[key] === undefined) return false;
@@ -45,8 +53,8 @@ export function equals(a: unknown, b: unknown): boolean {
 
 export function deepCopy<T>(value: T): T {
   if (Array.isArray(value)) return value.map(deepCopy) as T;
-  if (typeof value !== 'object' || value === null || value instanceof Date) return value;
-  const copy = {} as Record<string, unknown>;
+  if (!isObject(value) || value instanceof Date) return value;
+  const copy: KeyedRecord<unknown> = Object.getPrototypeOf(value) === null ? keyedRecord() : {};
   for (const [key, member] of Object.entries(value)) define(copy, key, deepCopy(member));
   return copy as T;
 }
@@ -56,25 +64,30 @@ interface Serializable {
   _serializeOmit?: readonly string[] | Record<string, unknown>;
 }
 
-/** The data of an object for the store and the host: no operations, document nodes as null, the omit list left out. */
-export function serialize(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map((element) => (typeof element === 'function' ? null : serialize(element)));
-  if (typeof value !== 'object' || value === null || value instanceof Date) return value;
-  if ('nodeType' in value && 'nodeName' in value) return null;
+/**
+ * The data of an object for the store and the host: no operations, document nodes as null, the omit list left out. What
+ * refers back to one of its holders, `above`, is null too: no text could hold it.
+ */
+export function serialize(value: unknown, above: readonly unknown[] = []): unknown {
+  if (typeof value === 'function') return null;
+  if (!isObject(value) || value instanceof Date) return value;
+  if (above.includes(value) || ('nodeType' in value && 'nodeName' in value)) return null;
+  const holders = [...above, value];
+  if (Array.isArray(value)) return value.map((element) => serialize(element, holders));
   const source = value as Serializable & Record<string, unknown>;
   if (typeof source._preSerialize === 'function') source._preSerialize();
-  const omit = source._serializeOmit;
-  const isOmitted = (key: string) =>
-    omit !== undefined && (Array.isArray(omit) ? omit.includes(key) : Object.hasOwn(omit, key));
+  const omit = source._serializeOmit ?? [];
+  const omitted = Array.isArray(omit) ? omit : Object.keys(omit);
   const copy: Record<string, unknown> = {};
   for (const [key, member] of Object.entries(source)) {
-    if (typeof member === 'function' || key === '_serializeOmit' || isOmitted(key)) continue;
-    define(copy, key, serialize(member));
+    if (typeof member === 'function' || key === '_serializeOmit' || omitted.includes(key)) continue;
+    define(copy, key, serialize(member, holders));
   }
   return copy;
 }
 
-function define(target: Record<string, unknown>, key: string, value: unknown): void {
+/** Sets an own member even where the name is `__proto__`. */
+export function define(target: Record<string, unknown>, key: string, value: unknown): void {
   if (key === '__proto__') {
     Object.defineProperty(target, key, { value, enumerable: true, configurable: true, writable: true });
   } else target[key] = value;

@@ -44,6 +44,8 @@ test('filters compare loosely, and a subscriber that returns nothing counts as f
   expect(bus.dispatch('one', ['c1', '5'])).toBe(true);
   expect(bus.dispatch('one')).toBe(true);
   expect(called).toEqual(['c1', 'rank 5']);
+  // A record without prototype can't be turned into a text.
+  expect(bus.dispatch('one', [Object.create(null)])).toBe(true);
   bus.subscribe(null, 'one', note('silent', null));
   expect(bus.dispatch('one', [])).toBe(false);
 });

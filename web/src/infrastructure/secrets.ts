@@ -1,3 +1,5 @@
+import { define } from './data';
+
 /**
  * The one door for secrets: what leaves as a log line or an error record passes here first.
  *
@@ -6,16 +8,41 @@
  */
 export const MASK = 'XXXXXX';
 
-const NAMES = '(?:[\\w-]*(?:password|passwd|pwd|access_?code|auth_cookie)|\\w+_pass|(?:set-)?cookie|authorization)';
-const SUSPICIOUS = /passw|pwd|_pass|access_?code|cookie|authorization|basic /i;
-const QUOTED = new RegExp(`(?<![\\w-])(${NAMES}(?:\\\\?["'])?\\s*[=:]\\s*(\\\\?["']))(?:(?!\\2)(?:\\\\.|[^]))+`, 'gi');
-const BARE = new RegExp(
-  `(?<![\\w-])(${NAMES}(?:\\\\?["'])?\\s*[=:]\\s*)(?!null\\b|undefined\\b|true\\b|false\\b)[^&\\s,;(){}<>"'\\\\[\\]]+`,
-  'gi',
-);
-const ELEMENT = /(<(?:[\w-]+:)?(?:\w*password|pwd)\b[^>]*>)[^<]+(?=<)/gi;
-const BASIC = /(basic )[\w+/=]{4,}/gi;
-const SECRET_NAME = new RegExp(`^${NAMES}$`, 'i');
+/** How the name of a secret ends, whatever stands in front: web_password, qor_pass, Set-Cookie. */
+const NAME = '(?:passwords?(?:Current)?|passwd|pwd|_pass|access[_-]?codes?|cookies?|authorization)';
+const SECRET_NAME = new RegExp(`${NAME}$`, 'i');
+const SUSPICIOUS = /passw|pwd|_pass|access[_-]?code|cookie|authorization|basic /i;
+
+/** A quote as it stands in texts within texts: behind backslashes, or as a character reference. */
+const QUOTE = String.raw`\\*(?:["']|&quot;|&#34;)`;
+const NAMED = String.raw`${NAME}(?:${QUOTE})?\s*[=:]\s*`;
+const OPEN = '(?:<|&lt;)';
+const CLOSING = String.raw`${OPEN}\\?/`;
+const SECRET = String.raw`(?!${MASK}|(?:null|undefined|true|false)(?:[^\w-]|$))`;
+
+/**
+ * What stands in front of a secret, and the secret. Whatever the text is, each pattern reads it about once: a secret
+ * without an end goes up to the end of the text.
+ */
+const SECRETS = [
+  // <x:oldPassword a="1">secret</x:oldPassword>
+  [String.raw`${OPEN}[\w:.-]*${NAME}(?:\s[^<>]{0,200}?)?(?<!/)(?:>|&gt;)`, `(?!${CLOSING})[^]+?(?=${CLOSING}|$)`],
+  // "password": "secret"
+  [`${NAMED}(?<quote>${QUOTE})`, String.raw`(?!\k<quote>)[^]+?(?=(?<!\\)\k<quote>|$)`],
+  // "Set-Cookie": ["secret", "secret"]
+  [`${NAMED}[{[]`, String.raw`[^{}[\]]+`],
+  // password%3Dsecret and %22password%22%3A%22secret%22
+  [`${NAME}(?:%(?:25)*(?:2[027]|5c))*%(?:25)*3[ade]`, String.raw`[^&\s"'<>\\]+`],
+  // Cookie: a=secret; b=secret
+  [String.raw`(?:cookies?|authorization):\s*`, String.raw`[^\s"'<>\\][^\r\n"'<>\\]*`],
+  // a=1&password=secret&b=2, where brackets and apostrophes belong to the secret
+  [`${NAME}=`, String.raw`${SECRET}[^&\s"<>\\]+`],
+  // {"access_code": 1234}
+  [NAMED, String.raw`${SECRET}[^&,;\s"'<>\\(){}[\]]+`],
+  // Basic YWxpY2U6cHc=
+  ['basic ', String.raw`[\w+/=]{4}[\w+/=]*`],
+].map(([before, secret]) => new RegExp(`(?<before>${before})${secret}`, 'gi'));
+
 /** Members that the host may see and the log may not. */
 const PRIVATE_TEXTS = new Set(['im', 'imText', 'message', 'text']);
 const KEY_TONES = new Set(['dtmfInfo', 'digit', 'dtmf']);
@@ -38,13 +65,12 @@ export function keepSecret(value: unknown): void {
 export function maskText(text: string): string {
   let masked = text;
   for (const secret of live) if (masked.includes(secret)) masked = masked.replaceAll(secret, MASK);
-  if (!SUSPICIOUS.test(masked)) return masked;
-  return masked
-    .replace(ELEMENT, `$1${MASK}`)
-    .replace(BASIC, `$1${MASK}`)
-    .replace(QUOTED, `$1${MASK}`)
-    .replace(BARE, `$1${MASK}`);
+  if (SUSPICIOUS.test(masked)) for (const pattern of SECRETS) masked = masked.replace(pattern, `$<before>${MASK}`);
+  return masked;
 }
+
+/** A form's body is masked as any text is. */
+export const maskForm = maskText;
 
 /** A copy of plain data without its secrets. With `forLog` also without message texts and dialled keys. */
 export function maskData(value: unknown, forLog = false): unknown {
@@ -52,13 +78,15 @@ export function maskData(value: unknown, forLog = false): unknown {
   if (Array.isArray(value)) return value.map((element) => maskData(element, forLog));
   if (typeof value !== 'object' || value === null || value instanceof Date) return value;
   const copy: Record<string, unknown> = {};
-  for (const [key, member] of Object.entries(value)) {
-    if (SECRET_NAME.test(key) && member !== undefined && member !== null && member !== '') copy[key] = MASK;
-    else if (forLog && typeof member === 'string' && PRIVATE_TEXTS.has(key)) copy[key] = cutText(member);
-    else if (forLog && KEY_TONES.has(key)) copy[key] = MASK;
-    else copy[key] = maskData(member, forLog);
-  }
+  for (const [key, member] of Object.entries(value)) define(copy, key, maskMember(key, member, forLog));
   return copy;
+}
+
+function maskMember(key: string, member: unknown, forLog: boolean): unknown {
+  // Flags bear such names too: whether a password is encoded, or wanted.
+  if (SECRET_NAME.test(key) && member && member !== true) return MASK;
+  if (forLog && typeof member === 'string' && PRIVATE_TEXTS.has(key)) return cutText(member);
+  return forLog && KEY_TONES.has(key) ? MASK : maskData(member, forLog);
 }
 
 /** An instant message as a log line may show it. */

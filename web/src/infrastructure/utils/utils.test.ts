@@ -133,6 +133,10 @@ test('equals and serialize work at every depth', () => {
   expect(object.equals({ a: { b: 1 }, c: 0 }, { a: { b: '1' }, c: false })).toBe(true);
   expect(object.equals({ a: 1 }, { a: 1, b: 2 })).toBe(false);
   expect(object.equals({ a: {} }, { a: 1 })).toBe(false);
+  expect(object.equals({ at: new Date(1) }, { at: new Date(2) })).toBe(false);
+  const parent = { name: 'p', child: {} as object };
+  parent.child = { parent };
+  expect(object.serialize([parent, parent])).toEqual([1, 2].map(() => ({ name: 'p', child: { parent: null } })));
 });
 
 test('the cache drops what was used longest ago', () => {
