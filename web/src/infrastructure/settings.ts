@@ -3,56 +3,64 @@ import { parseSpecial } from './utils/string';
 
 type Values = Record<string, unknown>;
 
+// biome-ignore lint/suspicious/noExplicitAny: what a class needs to be extended, whatever it is built with
+type Class = new (...args: any[]) => object;
+
 /**
- * A record filled from the server's texts of the form name=value. It tells what an update changed.
- * Its settings are its own members; whatever else a subclass keeps belongs into #private fields.
+ * Makes an object of any class a record filled from the server's texts of the form name=value, which tells what an update
+ * changed: `class Preferences extends withSettings(CEventDispatcher<Events>)` announces things too.
+ * The settings are the object's own members; whatever else it keeps belongs into #private fields.
  */
-export class CSettingsObj {
-  #previous: Values | undefined;
-  #changed = false;
+export function withSettings<B extends Class>(Base: B) {
+  return class extends Base {
+    #previous: Values | undefined;
+    #changed = false;
 
-  get _sSerialize(): { autoSave(data: unknown): { data: unknown } } {
-    return { autoSave: (data) => ({ data }) };
-  }
-
-  updateSettings(args: readonly string[], startIdx = 0): void {
-    const values = this as unknown as Values;
-    this.#previous = this.exportAsObj();
-    this.#changed = false;
-    for (const text of args.slice(startIdx)) {
-      const [name, value] = readPair(text);
-      const before = Object.hasOwn(this, name) ? values[name] : undefined;
-      if (setNamedMember(this, name, value) && !looselyEqual(value, before)) this.#changed = true;
+    get _sSerialize(): { autoSave(data: unknown): { data: unknown } } {
+      return { autoSave: (data) => ({ data }) };
     }
-  }
 
-  settingsChanged(key?: string): boolean {
-    if (key === undefined) return this.#changed;
-    return !looselyEqual((this as unknown as Values)[key], this.previousValue(key));
-  }
+    updateSettings(args: readonly string[], startIdx = 0): void {
+      const values = this as unknown as Values;
+      this.#previous = this.exportAsObj();
+      this.#changed = false;
+      for (const text of args.slice(startIdx)) {
+        const [name, value] = readPair(text);
+        const before = Object.hasOwn(this, name) ? values[name] : undefined;
+        if (setNamedMember(this, name, value) && !looselyEqual(value, before)) this.#changed = true;
+      }
+    }
 
-  previousValue(key: string): unknown {
-    return this.#previous?.[key];
-  }
+    settingsChanged(key?: string): boolean {
+      if (key === undefined) return this.#changed;
+      return !looselyEqual((this as unknown as Values)[key], this.previousValue(key));
+    }
 
-  copy(): CSettingsObj {
-    const copy = new CSettingsObj();
-    copy.loadFromObj(this);
-    return copy;
-  }
+    previousValue(key: string): unknown {
+      return this.#previous?.[key];
+    }
 
-  each(thisObj: object | undefined, func: (name: string, value: unknown) => void): void {
-    for (const [name, value] of Object.entries(this.exportAsObj())) func.call(thisObj, name, value);
-  }
+    copy(): CSettingsObj {
+      const copy = new CSettingsObj();
+      copy.loadFromObj(this);
+      return copy;
+    }
 
-  exportAsObj(): Values {
-    return Object.fromEntries(Object.entries(this).filter(([, value]) => typeof value !== 'function'));
-  }
+    each(thisObj: object | undefined, func: (name: string, value: unknown) => void): void {
+      for (const [name, value] of Object.entries(this.exportAsObj())) func.call(thisObj, name, value);
+    }
 
-  loadFromObj(o: object): void {
-    for (const [name, value] of Object.entries(o)) setNamedMember(this, name, value);
-  }
+    exportAsObj(): Values {
+      return Object.fromEntries(Object.entries(this).filter(([, value]) => typeof value !== 'function'));
+    }
+
+    loadFromObj(o: object): void {
+      for (const [name, value] of Object.entries(o)) setNamedMember(this, name, value);
+    }
+  };
 }
+
+export class CSettingsObj extends withSettings(Object) {}
 
 /** Splits name=value at the first "=". A text without one is the value of the empty name. */
 export function readPair(text: string): [name: string, value: string | boolean | null] {
