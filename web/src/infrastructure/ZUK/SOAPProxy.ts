@@ -1,0 +1,270 @@
+import { type HttpAnswer, platform, type XmlDocument } from '../../platform';
+import { basicAuthorization } from '../authorization';
+import type { CDebug } from '../debug';
+import { messageOf } from '../operation';
+import type { ServiceError } from '../outcome';
+import { elapsedSince } from '../timers';
+import { find, text, type XmlScope } from '../xmlReader';
+import { el, SOAPObject, serialize } from '../xmlWriter';
+import { CWebRequestQueue, exchange, type WebFailure, type WebRequest } from './requestQueue';
+import { XAB } from './XAB';
+
+export { find, SOAPObject, serialize };
+
+/** A server's answer, or the document that the transport makes of a failure: that one has the HTTP status. */
+export type SoapDocument = XmlDocument & { readonly status?: WebFailure['status'] };
+
+/**
+ * Gets the answer and `SOAPProxy.OK`, the answer and its result code, or an error document and the transport's word for
+ * the failure. The last argument is the HTTP answer, or the failure's text. An empty answer brings no document.
+ */
+export type SoapCallback = (document: SoapDocument | undefined, status: string, detail: HttpAnswer | string) => void;
+
+export interface Credentials {
+  readonly username: string;
+  readonly pwd: string;
+}
+
+export interface SoapOptions {
+  /** Any HTTP success reaches the callback as it is, and the session core doesn't hear of it. */
+  readonly raw?: boolean;
+  /** `sendRequest` returns after the callback has run. */
+  readonly synchronous?: boolean;
+  /** In place of the public address's credentials. */
+  readonly credentialInfo?: Credentials;
+  /** Holds the session open: past the queue, and without an answer the connection counts as broken. */
+  readonly keepAlive?: boolean;
+}
+
+const ENVELOPE = 'http://schemas.xmlsoap.org/soap/envelope/';
+const SECRETS = new Set(['password', 'oldPassword', 'newPassword']);
+
+export class SOAPRequest {
+  readonly action: string;
+  readonly _nss: { readonly name: string; readonly uri: string }[] = [];
+  readonly _headers: SOAPObject[] = [];
+  readonly _bodies: SOAPObject[] = [];
+
+  constructor(action: string, body?: SOAPObject) {
+    this.action = action;
+    if (body) this.add_body(body);
+  }
+
+  add_namespace(name: string, uri: string): void {
+    this._nss.push({ name, uri });
+  }
+
+  add_header(element: SOAPObject): void {
+    this._headers.push(element);
+  }
+
+  add_body(element: SOAPObject): void {
+    this._bodies.push(element);
+  }
+
+  serialize(): string {
+    const envelope = el('soapenv:Envelope', [
+      this._headers.length ? el('soapenv:Header', this._headers) : undefined,
+      this._bodies.length ? el('soapenv:Body', this._bodies) : undefined,
+    ]).attr('xmlns:soapenv', ENVELOPE);
+    for (const { name, uri } of this._nss) envelope.attr(`xmlns:${name}`, uri);
+    return serialize(envelope);
+  }
+}
+
+/** The texts of an answer, or of an error document, that tell why a request failed. */
+export function serviceError(document: XmlScope, more: readonly ('cause' | 'destinationType')[] = []): ServiceError {
+  const error: ServiceError = { resultCode: text('resultCode')(document), comment: text('comment')(document) };
+  for (const name of more) error[name] = text(name)(document);
+  return error;
+}
+
+class SoapTransport {
+  readonly OK = 'success';
+  readonly FAILURE = 'error';
+  readonly UNSENT = 'UNSENT';
+  readonly CANCELED = 'CANCELED';
+  /** Set by the core library; the statistics are kept while it is there. */
+  m_debug: CDebug | undefined;
+  m_debugData: Statistics | undefined;
+
+  /** The session core hears through these of every answer, and of every failure that got no HTTP status. */
+  coreFrameworkSuccessHandler: (code: string) => void = () => {};
+  coreFrameworkErrorHandler: (code: string, errorText: string, answer?: HttpAnswer) => void = () => {};
+  /** The credentials of the public address while it is in use. */
+  coreget_PUBLIC_ADDRESS_INFOS: () => Credentials | undefined = () => undefined;
+
+  readonly #queue = new CWebRequestQueue({ prefix: 'SOAPProxy', retryAfter: 5, cancelledStatus: this.CANCELED });
+  #timeout = 120_000;
+
+  sendRequest(url: string, request: SOAPRequest | undefined, callback?: SoapCallback, options: SoapOptions = {}): void {
+    if (!request) {
+      XAB.log(`SOAPProxy::sendRequest() : Error => No request for URL ${url}`);
+      return;
+    }
+    const { raw, synchronous, credentialInfo, keepAlive } = options;
+    const body = request.serialize();
+    this.#statistics()?.sent(body.length);
+    const web: WebRequest<XmlDocument | undefined> = {
+      http: {
+        method: 'POST',
+        url,
+        headers: { 'Content-Type': 'text/xml;charset="utf-8"', Method: 'POST', SOAPAction: request.action },
+        body,
+        timeout: this.#timeout,
+        synchronous,
+      },
+      headers: () => {
+        const credentials = credentialInfo ?? this.coreget_PUBLIC_ADDRESS_INFOS();
+        return {
+          'Cache-Control': 'no-cache',
+          ...(credentials && { Authorization: basicAuthorization(credentials.username, credentials.pwd) }),
+        };
+      },
+      read: readXml,
+      onSuccess: (document, answer) => this.#handleAnswer(document, answer, callback, raw),
+      onFailure: (failure) => this.#handleFailure(failure, request, url, callback, keepAlive),
+    };
+    if (!keepAlive) {
+      this.#queue.send(web);
+      return;
+    }
+    const start = Date.now();
+    XAB.log(`SOAPProxy::sendRequest() keepAlive : ${url} ${body}`);
+    exchange(web, (word) => XAB.log(`SOAPProxy::sendRequest() keepAlive : ${word} after ${elapsedSince(start)}s`));
+  }
+
+  /** Milliseconds that a request may take. */
+  setAjaxRequestsTimeout(t: number): void {
+    this.#timeout = t + 20_000;
+    this.#queue.setREQ_TIMEOUT(t / 1000);
+    XAB.log(`SoapProxy::setAjaxRequestsTimeout() is called with ${this.#timeout / 1000}s`);
+  }
+
+  clearAll(): void {
+    XAB.log('SOAPProxy::clearAll');
+    this.#queue.clearAll();
+  }
+
+  #handleAnswer(
+    document: XmlDocument | undefined,
+    answer: HttpAnswer,
+    callback: SoapCallback | undefined,
+    raw = false,
+  ): void {
+    this.m_debugData?.answered(answer.text.length);
+    if (raw && callback) {
+      run(() => callback(document, this.OK, answer));
+      return;
+    }
+    const code = text('resultCode')(document);
+    this.coreFrameworkSuccessHandler(code);
+    const succeeded = code === 'SUCCESS';
+    if (!succeeded) XAB.log(`SOAPProxy::getOkResponseHandler() resultCode : ${code}`);
+    run(() => callback?.(document, succeeded ? this.OK : code, answer));
+    if (!code || succeeded) return;
+    this.coreFrameworkErrorHandler(code, text('comment')(document) || answer.text, answer);
+  }
+
+  #handleFailure(
+    failure: WebFailure,
+    request: SOAPRequest,
+    url: string,
+    callback: SoapCallback | undefined,
+    keepAlive = false,
+  ): void {
+    this.m_debugData?.failed();
+    const { status, textStatus, errorThrown } = failure;
+    const line = describe(failure, request, url);
+    XAB.log(line);
+    if (callback) run(() => callback(errorDocument(failure), textStatus, errorThrown));
+    else XAB.log('SOAPProxy::getErrorResponseHandler : Error handler trigger with no callback ');
+    if (status !== 0) return;
+    this.coreFrameworkErrorHandler(keepAlive ? 'ERROR_BROKEN_CONNECTION' : 'ERROR_CALLING_WEBSERVICE', line);
+  }
+
+  #statistics(): Statistics | undefined {
+    if (!this.m_debug) return undefined;
+    if (!this.m_debugData) {
+      const statistics = new Statistics();
+      this.m_debugData = statistics;
+      this.m_debug.register('Communication', 'SOAPProxy', statistics, () => statistics.prepare());
+    }
+    return this.m_debugData;
+  }
+}
+
+/** The one SOAP transport of the process. */
+export const SOAPProxy = new SoapTransport();
+
+class Statistics {
+  receivedBytes = 0;
+  sentBytes = 0;
+  readonly requests = { count: 0, lastRequest: 'never' as string | Date, reqDuration: 0, avgDuration: 0 };
+  errors = 0;
+  readonly start = new Date();
+  bps = 0;
+
+  sent(length: number): void {
+    this.sentBytes += length;
+    this.requests.count++;
+    this.requests.lastRequest = new Date();
+  }
+
+  answered(length: number): void {
+    this.receivedBytes += length;
+    this.requests.reqDuration += secondsSince(this.requests.lastRequest);
+  }
+
+  failed(): void {
+    this.errors++;
+    this.requests.reqDuration += secondsSince(this.requests.lastRequest);
+  }
+
+  /** Brings the rates up to date before they are printed. */
+  prepare(): void {
+    this.bps = (this.receivedBytes + this.sentBytes) / secondsSince(this.start);
+    this.requests.avgDuration = this.requests.reqDuration / this.requests.count;
+  }
+}
+
+function secondsSince(time: Date | string): number {
+  return typeof time === 'string' ? 0 : (Date.now() - time.getTime()) / 1000;
+}
+
+function readXml({ text: body }: HttpAnswer): XmlDocument | undefined {
+  if (!body.trim()) return undefined;
+  const { document, error } = platform().parseXml(body);
+  if (error !== undefined) throw new Error(error);
+  return document;
+}
+
+function errorDocument({ status, statusText }: WebFailure): SoapDocument {
+  const error = el('error', { resultCode: status === 0 ? SOAPProxy.UNSENT : String(status), comment: statusText });
+  return Object.assign(platform().parseXml(serialize(error)).document, { status });
+}
+
+function describe({ status, textStatus, errorThrown, responseText }: WebFailure, request: SOAPRequest, url: string) {
+  const emptied = JSON.stringify(request, (_key, value) =>
+    value instanceof SOAPObject && SECRETS.has(value.name) ? { ...value, value: '' } : value,
+  );
+  return [
+    'SOAPProxy::getErrorResponseHandler() Error handler trigger : ',
+    textStatus && ` -*- textStatus: ${textStatus}`,
+    errorThrown && ` -*- errorThrown: ${errorThrown}`,
+    status && ` -*- xhr status: ${status}${responseText && ` / responseText: ${responseText}`}`,
+    ` -*- url requested : ${url}`,
+    ` -*- soap_req : ${emptied}`,
+  ]
+    .filter(Boolean)
+    .join('');
+}
+
+/** What fails in a caller's callback is the caller's: the transport still tells the session core. */
+function run(callback: () => void): void {
+  try {
+    callback();
+  } catch (error) {
+    XAB.log(`SOAPProxy::getErrorResponseHandler error calling cb : ${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,203 @@
+import { type HttpAnswer, type HttpCall, type HttpRequest, platform } from '../../platform';
+import { messageOf } from '../operation';
+import { elapsedSince, timerObj } from '../timers';
+import { XAB } from './XAB';
+
+/** How a request failed. */
+export interface WebFailure {
+  /** The HTTP status; 0 when there was none. */
+  readonly status: number | 'CANCELED';
+  readonly statusText: string;
+  /** "error" for an HTTP error status or no answer, else "timeout", "abort", "parsererror" or "clearAllInProgress". */
+  readonly textStatus: string;
+  readonly errorThrown: string;
+  readonly responseText?: string;
+}
+
+/** One HTTP request and what becomes of its answer. The two handlers don't throw. */
+export interface WebRequest<T = unknown> {
+  readonly http: HttpRequest;
+  /** Asked just before the request leaves. */
+  headers(): Record<string, string>;
+  /** Reads the body of a successful answer. When it throws, the request has failed. */
+  read(answer: HttpAnswer): T;
+  onSuccess(value: T, answer: HttpAnswer): void;
+  onFailure(failure: WebFailure): void;
+}
+
+/** What differs between the queues of the two transports. */
+export interface QueuePolicy {
+  /** Leads each log line. */
+  readonly prefix: string;
+  /** A request that failed is sent once more so many seconds later, and its caller hears of the second failure only. */
+  readonly retryAfter?: number;
+  readonly cancelledStatus: 0 | 'CANCELED';
+}
+
+interface Queued {
+  /** For the log: ids come again. */
+  readonly id: number;
+  readonly request: WebRequest;
+  readonly isRetry: boolean;
+  startTime: number;
+  answered: boolean;
+  call?: HttpCall;
+  timer?: timerObj;
+}
+
+const MAX_REQUEST_PENDING = 3;
+const MAX_DELAY = 5;
+const LAST_ID = 200;
+
+/** Sends a request past every queue. `completed` runs after its handler, with "success" or the word for the failure. */
+export function exchange<T>(request: WebRequest<T>, completed?: (word: string) => void): HttpCall {
+  const headers = { ...request.http.headers, ...request.headers() };
+  return platform().http.send({ ...request.http, headers }, (answer) => completed?.(deliver(request, answer)));
+}
+
+function deliver<T>(request: WebRequest<T>, answer: HttpAnswer): string {
+  const { status, statusText, text: responseText, failure } = answer;
+  const fail = (textStatus: string, errorThrown: string) => {
+    request.onFailure({ status, statusText, textStatus, errorThrown, responseText });
+    return textStatus;
+  };
+  if (status < 200 || status >= 300) return fail(failure ?? 'error', statusText);
+  let value: T;
+  try {
+    value = request.read(answer);
+  } catch (error) {
+    return fail('parsererror', messageOf(error));
+  }
+  request.onSuccess(value, answer);
+  return 'success';
+}
+
+/** Lets three requests of a transport run at once, aborts those that get no answer, and can drop all. */
+export class CWebRequestQueue {
+  readonly #policy: QueuePolicy;
+  readonly #waiting: Queued[] = [];
+  /** Each holds one of the slots. */
+  readonly #running = new Set<Queued>();
+  readonly #retries = new Set<timerObj>();
+  #lastId = 0;
+  #timeout = 80;
+  #clearing = false;
+
+  constructor(policy: QueuePolicy) {
+    this.#policy = policy;
+  }
+
+  /** How many seconds a request that is marked as slow is still waited for. */
+  setREQ_TIMEOUT(seconds: number): void {
+    this.#timeout = seconds;
+  }
+
+  send<T>(request: WebRequest<T>): void {
+    if (this.#clearing) {
+      this.#log(`send refused while the queue is cleared : ${request.http.url}`);
+      request.onFailure(failureOf('clearAllInProgress'));
+    } else this.#enqueue(request as WebRequest, false);
+  }
+
+  /** Cancels what waits and what runs, and forgets what waits to be sent again. */
+  clearAll(): void {
+    if (this.#clearing) return;
+    this.#clearing = true;
+    this.#log('clearAll');
+    for (let queued = this.#waiting.shift(); queued; queued = this.#waiting.shift()) this.#cancel(queued);
+    for (const queued of [...this.#running]) if (!queued.answered) this.#cancel(queued);
+    for (const timer of this.#retries) timer._clearTimeout('clearAll');
+    this.#retries.clear();
+    this.#clearing = false;
+  }
+
+  #enqueue(request: WebRequest, isRetry: boolean): void {
+    const id = (this.#lastId % LAST_ID) + 1;
+    this.#lastId = id;
+    const { method, url, body = '' } = request.http;
+    this.#log(`send [id : ${id}] ${method} ${url} ${body}`);
+    this.#waiting.push({ id, request, isRetry, startTime: 0, answered: false });
+    this.#startNext();
+  }
+
+  #startNext(): void {
+    if (this.#clearing || this.#running.size >= MAX_REQUEST_PENDING) return;
+    const queued = this.#waiting.shift();
+    if (!queued) return;
+    this.#running.add(queued);
+    queued.startTime = Date.now();
+    this.#log(`request [id : ${queued.id}] leaves`);
+    const { request } = queued;
+    const heard: WebRequest = {
+      ...request,
+      onSuccess(value, answer) {
+        queued.answered = true;
+        request.onSuccess(value, answer);
+      },
+      onFailure: (failure) => {
+        queued.answered = true;
+        this.#fail(queued, failure);
+      },
+    };
+    queued.call = exchange(heard, () => this.#release(queued));
+    // A synchronous request has been answered by now.
+    if (this.#running.has(queued)) this.#watch(queued);
+  }
+
+  #watch(queued: Queued): void {
+    const name = `[id : ${queued.id}]`;
+    queued.timer = this.#timer(`ajaxTimerObj req ${name}`);
+    queued.timer._setTimeout(() => {
+      const timeout = this.#timeout;
+      this.#log(`request ${name} takes longer than ${MAX_DELAY}s, wait ${timeout}s before deleting it`);
+      queued.timer = this.#timer(`deleteTimerObj req ${name}`);
+      queued.timer._setTimeout(() => {
+        this.#log(`request ${name} timed out at ${timeout}s, abort it`);
+        queued.call?.abort();
+        this.#fail(queued, failureOf('abort'));
+        this.#release(queued);
+      }, timeout);
+    }, MAX_DELAY);
+  }
+
+  #cancel(queued: Queued): void {
+    queued.call?.abort();
+    queued.request.onFailure(failureOf('clearAllInProgress', this.#policy.cancelledStatus));
+    this.#release(queued);
+  }
+
+  #fail({ id, request, isRetry }: Queued, failure: WebFailure): void {
+    const { retryAfter } = this.#policy;
+    this.#log(`request [id : ${id}] failed : ${request.http.url}`);
+    if (!retryAfter || isRetry) {
+      request.onFailure(failure);
+      return;
+    }
+    const timer = this.#timer(`m_retryTimeoutObj req [id : ${id}]`);
+    this.#retries.add(timer);
+    timer._setTimeout(() => {
+      this.#retries.delete(timer);
+      this.#enqueue({ ...request, http: { ...request.http, url: `${request.http.url}?_retry=1` } }, true);
+    }, retryAfter);
+  }
+
+  /** Gives the slot back, once. */
+  #release(queued: Queued): void {
+    if (!this.#running.delete(queued)) return;
+    queued.timer?._clearTimeout('completed');
+    this.#log(`request [id : ${queued.id}] completed after ${elapsedSince(queued.startTime)}s`);
+    this.#startNext();
+  }
+
+  #timer(name: string): timerObj {
+    return new timerObj(name, this.#policy.prefix, XAB.log);
+  }
+
+  #log(line: string): void {
+    XAB.log(`${this.#policy.prefix}::${line}`);
+  }
+}
+
+function failureOf(word: string, status: WebFailure['status'] = 0): WebFailure {
+  return { status, statusText: word, textStatus: word, errorThrown: word };
+}

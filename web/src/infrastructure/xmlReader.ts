@@ -1,0 +1,129 @@
+import type { XmlElement, XmlNode } from '../platform';
+
+/** What a reader looks inside of: a document, an element, or several. Inside nothing it finds nothing. */
+export type XmlScope = XmlNode | readonly XmlNode[] | undefined;
+export type XmlReader<T> = (scope: XmlScope) => T;
+
+const ELEMENT = 1;
+const TEXT = 3;
+const CDATA = 4;
+
+/** The texts joined, in order. */
+export function textOf(scope: XmlScope): string {
+  return nodesOf(scope)
+    .map((node) => node.textContent ?? '')
+    .join('');
+}
+
+/** A record described by a table of its members; its type comes from the table. */
+export function record<T extends Record<string, unknown>>(
+  members: {
+    readonly [K in keyof T]: XmlReader<T[K]>;
+  },
+): XmlReader<T> {
+  const readers = Object.entries(members) as [keyof T, XmlReader<T[keyof T]>][];
+  return (scope) => {
+    const result = {} as T;
+    for (const [name, read] of readers) result[name] = read(scope);
+    return result;
+  };
+}
+
+/** The readers that look elements up by name. A name means every such element inside the scope, however deep. */
+function readersBy(nameOf: (element: XmlElement) => string) {
+  function find(name: string, scope: XmlScope): XmlElement[] {
+    const found = new Set<XmlElement>();
+    for (const root of nodesOf(scope)) {
+      // Without recursion, since the depth is the sender's choice.
+      const later: XmlNode[] = [];
+      let node = root.firstChild ?? undefined;
+      while (node) {
+        if (node.nodeType === ELEMENT && nameOf(node as XmlElement) === name) found.add(node as XmlElement);
+        if (node.firstChild) {
+          if (node.nextSibling) later.push(node.nextSibling);
+          node = node.firstChild;
+        } else node = node.nextSibling ?? later.pop();
+      }
+    }
+    return [...found];
+  }
+
+  /** The elements that stand directly in the scope. */
+  function children(name: string, scope: XmlScope): XmlElement[] {
+    const found: XmlElement[] = [];
+    for (const root of nodesOf(scope)) {
+      for (let node = root.firstChild; node; node = node.nextSibling) {
+        if (node.nodeType === ELEMENT && nameOf(node as XmlElement) === name) found.push(node as XmlElement);
+      }
+    }
+    return found;
+  }
+
+  return {
+    find,
+    children,
+    /** All texts of that name joined; "" when there is none. */
+    text:
+      (name: string): XmlReader<string> =>
+      (scope) =>
+        textOf(find(name, scope)),
+    /** True when that text is exactly "true". */
+    flag:
+      (name: string): XmlReader<boolean> =>
+      (scope) =>
+        textOf(find(name, scope)) === 'true',
+    /** One entry for each element, in order. */
+    list:
+      <T>(name: string, item: XmlReader<T>): XmlReader<T[]> =>
+      (scope) =>
+        find(name, scope).map(item),
+    /** Reads inside the elements of that name. */
+    within:
+      <T>(name: string, read: XmlReader<T>): XmlReader<T> =>
+      (scope) =>
+        read(find(name, scope)),
+    /** The same, or nothing when there is no such element. */
+    optional:
+      <T>(name: string, read: XmlReader<T>): XmlReader<T | undefined> =>
+      (scope) => {
+        const found = find(name, scope);
+        return found.length ? read(found) : undefined;
+      },
+    /** The text of the first element of that name. */
+    first:
+      (name: string): XmlReader<string> =>
+      (scope) =>
+        textOf(find(name, scope)[0]),
+    /** The text of the scope's own children of that name. */
+    own:
+      (name: string): XmlReader<string> =>
+      (scope) =>
+        textOf(children(name, scope)),
+    has:
+      (name: string): XmlReader<boolean> =>
+      (scope) =>
+        find(name, scope).length > 0,
+  };
+}
+
+/** Names without their prefix, as the web services are read. */
+export const { find, children, text, flag, list, within, optional, first, own, has } = readersBy(
+  (element) => element.localName,
+);
+
+/** The same readers for names as they are written, with their prefix: pushed events are read so. */
+export const asWritten = readersBy((element) => element.tagName);
+
+/** An answer as a log line shows it: elements and texts, without attributes and comments. */
+export function outline(node: XmlNode): string {
+  if (node.nodeType === TEXT || node.nodeType === CDATA) return node.nodeValue ?? '';
+  let inside = '';
+  for (let child = node.firstChild; child; child = child.nextSibling) inside += outline(child);
+  if (node.nodeType !== ELEMENT) return node.firstChild ? inside : '';
+  return `<${node.nodeName}>${inside}</${node.nodeName}>`;
+}
+
+function nodesOf(scope: XmlScope): readonly XmlNode[] {
+  if (!scope) return [];
+  return 'nodeType' in scope ? [scope] : scope;
+}
