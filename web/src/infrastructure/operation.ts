@@ -53,22 +53,24 @@ export function guard<A extends unknown[], R>(
   step: (...args: A) => R,
   options: OperationOptions = {},
 ): (...args: A) => R {
-  return framed(name, step, { report: 'log', ...options }).bind(self);
+  return framed(name, step, { report: 'log', ...options }, self);
 }
 
 function framed<T extends object, A extends unknown[], R>(
   name: string,
   method: Method<T, A, R>,
   options: OperationOptions,
+  owner?: T,
 ): Method<T, A, R> {
   const names = options.names ?? [];
   function frame(this: T, ...args: A): R {
+    const self = owner ?? this;
     const call: Call = { name, names, args, operation: frame as Operation };
     enterCall(call);
     try {
-      return method.apply(this, args);
+      return method.apply(self, args);
     } catch (error) {
-      report(this, { message: messageOf(error), call, options });
+      report(self, { message: messageOf(error), call, options });
       return options.answer as R;
     } finally {
       leaveCall();
@@ -78,14 +80,14 @@ function framed<T extends object, A extends unknown[], R>(
   return frame;
 }
 
-function report(self: Framed, failure: Failure): void {
+function report(self: Framed | undefined, failure: Failure): void {
   const { message, call, options } = failure;
-  if (options.report !== 'log' && self.operationFailed) {
+  if (options.report !== 'log' && self?.operationFailed) {
     self.operationFailed(failure);
     return;
   }
-  const place = options.text ?? `!!! CATCH ERROR in ${self.constructor.name}::${call.name} : `;
-  logger.error(self.logCategory, place + message);
+  const place = options.text ?? `!!! CATCH ERROR in ${self?.constructor.name}::${call.name} : `;
+  logger.error(self?.logCategory, place + message);
 }
 
 export function messageOf(error: unknown): string {

@@ -42,7 +42,7 @@ export function withSettings<B extends Class>(Base: B) {
 
     copy(): CSettingsObj {
       const copy = new CSettingsObj();
-      copy.loadFromObj(this);
+      copy.loadFromObj(this.exportAsObj());
       return copy;
     }
 

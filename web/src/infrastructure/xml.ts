@@ -34,8 +34,13 @@ export class CBIXParser {
   }
 
   /** The first child record with that attribute value. The element name doesn't narrow the search. */
-  getChildWithAttr(record: XmlRecord, _name: string, attribute: string, value: unknown): XmlRecord | undefined {
-    return Object.values(record)
+  getChildWithAttr(
+    record: XmlRecord | undefined,
+    _name: string,
+    attribute: string,
+    value: unknown,
+  ): XmlRecord | undefined {
+    return Object.values(record ?? {})
       .flat()
       .find((child: XmlRecord) => child?.$attr && looselyEqual(child.$attr[attribute], value));
   }

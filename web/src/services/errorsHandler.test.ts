@@ -74,6 +74,18 @@ test("an operation that throws goes out as its manager's error event", () => {
   expect(host.log[0]).toContain('messagingManager_EVENT::play() : Send event onMessagingMgr_ErrorOccurred : {');
 });
 
+test('circular data among the parameters of a failed call does not keep the error from the host', () => {
+  const circular: Record<string, unknown> = { n: 1, password: 'secret' };
+  circular['self'] = circular;
+  const error = CCATCHError.getNewInstance('x');
+  error.setCalledApiParameters({ circular });
+  manager.errors.dispatchError(error);
+  manager.stop(circular);
+  const expected = { n: 1, password: 'XXXXXX', self: null };
+  expect(sent[0]?.['calledApiParameters']).toEqual({ circular: expected });
+  expect(JSON.parse(host.log.at(-1)?.split(' :  : ')[1] ?? '').calledApiParameters).toEqual({ a: expected });
+});
+
 test('a record is only logged, and names the called operation where that is asked for', () => {
   manager.stop({ password: 'secret' });
   expect(sent).toEqual([]);

@@ -1,6 +1,7 @@
 import { type Call, currentCall, type Operation } from '../infrastructure/calls';
+import { serialize } from '../infrastructure/data';
 import type { CEventDispatcher } from '../infrastructure/events';
-import { logger, parametersOf, stackFrom } from '../infrastructure/logging';
+import { logger, stackFrom } from '../infrastructure/logging';
 import { messageOf } from '../infrastructure/operation';
 import { maskData } from '../infrastructure/secrets';
 import { CErrorLabels, type ErrorLabel } from './labels';
@@ -259,7 +260,7 @@ export class CErrorEventHandler {
       payload.middleWareInfo = { comment, call_stack };
       const code = this.#categoryCode(error);
       const members = Object.entries(error).filter(([key, value]) => !NOT_SENT.has(key) && typeof value !== 'function');
-      Object.assign(payload, maskData(Object.fromEntries(members)));
+      Object.assign(payload, maskData(serialize(Object.fromEntries(members))));
       const label = error.errorsLabels.getErrorLabelKey();
       if (label) payload.labelKey = label;
       payload.category_errorKey = (this.#codes[code] as CodeRecord).category_errorKey;
@@ -333,5 +334,3 @@ export class CErrorEventHandler {
     logger.error(this.#category, text);
   }
 }
-
-export { parametersOf };

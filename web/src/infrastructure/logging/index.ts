@@ -5,7 +5,7 @@ import { toMilliseconds } from '../dates';
 import { frontEnd } from '../frontEnds';
 import { maskText } from '../secrets';
 import { CATEGORIES, type CategoryKey } from './categories';
-import { HttpOutput, type LogOutput, PopupLayoutOutput, popupWindowWriter } from './outputs';
+import { collector, type LogOutput, NO_SESSION, popupLayout, popupWindowWriter } from './outputs';
 
 export { CATEGORIES, type CategoryKey };
 
@@ -54,7 +54,7 @@ export class CQORLogger {
   #console = true;
   #threshold = ALL;
   #outputs: LogOutput[] = [];
-  #http = new HttpOutput('');
+  #sessionId: string | undefined;
   #replaying = false;
   #logByCall = false;
   #styled = false;
@@ -70,10 +70,9 @@ export class CQORLogger {
     this.#logByCall = traits.logByCall === true;
     this.#styled = traits.styledLog === 'always' || (traits.styledLog === 'debug' && mode === 'debug');
     if (!traits.datedLog) this.outputFormatUI.date = false;
-    if (options.browser) this.#outputs.push(new PopupLayoutOutput((line) => write('log', line)));
-    if (options.popup) this.#outputs.push(new PopupLayoutOutput(popupWindowWriter()));
-    this.#http = new HttpOutput(ajaxLoggerUrl);
-    if (options.ajax) this.#outputs.push(this.#http);
+    if (options.browser) this.#outputs.push(popupLayout((line) => write('log', line)));
+    if (options.popup) this.#outputs.push(popupLayout(popupWindowWriter()));
+    if (options.ajax) this.#outputs.push(collector(ajaxLoggerUrl));
     this.#pending = undefined;
     this.#replaying = true;
     for (const call of pending) call();
@@ -110,15 +109,11 @@ export class CQORLogger {
   }
 
   getSessionId(): string {
-    return this.#http.sessionId;
+    return this.#sessionId ?? NO_SESSION;
   }
   setSessionId(id: string): void {
-    if (this.#pending) {
-      this.#pending.push(() => this.setSessionId(id));
-      return;
-    }
-    this.#http.setSessionId(id);
-    for (const output of this.#outputs) output.setSessionId(id);
+    if (this.#pending) this.#pending.push(() => this.setSessionId(id));
+    else this.#sessionId = id;
   }
 
   addCategories(table: Readonly<Record<string, string>>): void {
@@ -144,7 +139,12 @@ export class CQORLogger {
     return stackFrom(caller ? callOf(caller) : currentCall());
   }
   stringifyJSON(value: unknown): string {
-    return JSON.stringify(value, null, '\t') ?? '';
+    try {
+      return JSON.stringify(value, null, '\t') ?? '';
+    } catch {
+      // Circular data: what makes the log line must not fail for it.
+      return JSON.stringify(serialize(value), null, '\t');
+    }
   }
   /** Tells whether a log text reports one of the middleware's landmark events. */
   detectMWEventInLog(text: string): boolean {
@@ -159,24 +159,31 @@ export class CQORLogger {
     if (level.rank < this.#threshold) return;
     const caller = this.#replaying ? undefined : currentCall()?.name;
     const text = maskText(caller ? `${caller}(...) - ${message}` : message);
-    for (const output of this.#outputs) output.write({ level: level.name, category: category ?? '', text });
+    for (const output of this.#outputs) {
+      // A live session id may serve as the log's own.
+      const sessionId = this.#sessionId && maskText(this.#sessionId);
+      output({ level: level.name, category: category ?? '', sessionId, text });
+    }
     this.#write(level, category, text);
   }
 
   #write(level: Level, category: string | undefined, text: string): void {
+    const date = this.outputFormatUI.date ? `${toMilliseconds(Date.now())} - ` : '';
     const tag = this.outputFormatUI.level ? `${level.tag} - ` : '';
-    const line = `${this.outputFormatUI.date ? `${toMilliseconds(Date.now())} - ` : ''}${tag}${category} - ${text}`;
+    const body = `${category} - ${text}`;
+    const message = date + tag + body;
     if (this.#console) {
       if (this.#styled && level.channel !== 'log') {
-        const date = line.length - text.length - `${tag}${category} - `.length;
-        const body = line.slice(date + tag.length);
-        write(level.channel, `%c${line.slice(0, date)}%c${tag}%c${body}`, 'color:gray', 'font-weight:bold', '');
-      } else write(level.channel, line);
+        write(level.channel, '%c%s%c%s%c%s', 'color:gray', date, 'font-weight:bold', tag, '', body);
+      } else write(level.channel, message);
     }
     const { host } = platform();
-    if (!host) return;
-    if (this.#logByCall) host.call(undefined, undefined, 'QORGap', 'log', [{ message: line }]);
-    else host.notify('QORGap.log', { message: line });
+    try {
+      if (this.#logByCall) host?.call(undefined, undefined, 'QORGap', 'log', [{ message }]);
+      else host?.notify('QORGap.log', { message });
+    } catch {
+      // A host that takes no line must not stop the one who logs.
+    }
   }
 }
 
@@ -186,18 +193,17 @@ function write(channel: Channel, ...values: string[]): void {
 }
 
 export function parametersOf(call: Call | undefined): Record<string, unknown> {
-  const parameters: Record<string, unknown> = {};
-  call?.names.forEach((name, index) => {
-    const value = call.args[index];
-    if (typeof value === 'function') parameters[name] = value.name;
-    else
-      parameters[name] = value === undefined || value === null || Number.isNaN(value) ? 'undefined' : serialize(value);
-  });
   try {
-    return JSON.parse(JSON.stringify(parameters));
+    const parameters = call?.names.map((name, index) => [name, parameterValue(call.args[index])]) ?? [];
+    return JSON.parse(JSON.stringify(Object.fromEntries(parameters)));
   } catch {
     return {};
   }
+}
+
+function parameterValue(value: unknown): unknown {
+  if (typeof value === 'function') return value.name;
+  return value === undefined || value === null || Number.isNaN(value) ? 'undefined' : serialize(value);
 }
 
 export function stackFrom(call: Call | undefined): CallStack {

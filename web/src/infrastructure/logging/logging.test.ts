@@ -96,9 +96,19 @@ test('an operation that fails is logged and gives its answer', async () => {
   expect(host.log.at(-1)).toContain('ERROR. - CommMgr - isBroken(...) - !!! CATCH ERROR in Example::isBroken : no');
 });
 
-test('a live session id shows in no line', () => {
+test('a live session id shows in no line, not even as the id of the log', () => {
   keepSecret('0123456789abcdef');
-  logger.init('', QUIET);
+  logger.init('', { ...QUIET, browser: true });
+  logger.setSessionId('0123456789abcdef');
   logger.info('c', 'sid=0123456789abcdef');
   expect(host.log[0]).toMatch(/sid=XXXXXX$/);
+  expect(printed.at(-1)).toBe('log: 2016/09/13 14:02:03 INFO  - c - XXXXXX - sid=XXXXXX');
+});
+
+test('a host that takes no line stops nobody', () => {
+  logger.init('', QUIET);
+  vi.spyOn(host, 'notify').mockImplementation(() => {
+    throw new Error('gone');
+  });
+  expect(() => logger.info('c', 'x')).not.toThrow();
 });

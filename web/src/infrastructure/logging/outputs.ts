@@ -5,30 +5,16 @@ import { toSeconds } from '../dates';
 export interface LogRecord {
   readonly level: string;
   readonly category: string;
+  readonly sessionId: string | undefined;
   readonly text: string;
 }
 
-export interface LogOutput {
-  write(record: LogRecord): void;
-  setSessionId(id: string): void;
-}
+export type LogOutput = (record: LogRecord) => void;
 
 /** Lines in the pop-up layout: to the console, or to a window of their own. */
-export class PopupLayoutOutput implements LogOutput {
-  readonly #write: (line: string) => void;
-  #sessionId = 'noSessionId_POPUP';
-
-  constructor(write: (line: string) => void) {
-    this.#write = write;
-  }
-
-  write({ level, category, text }: LogRecord): void {
-    this.#write(`${toSeconds(new Date())} ${level.padEnd(5)} - ${category} - ${this.#sessionId} - ${text}`);
-  }
-
-  setSessionId(id: string): void {
-    this.#sessionId = id;
-  }
+export function popupLayout(write: (line: string) => void): LogOutput {
+  return ({ level, category, sessionId = 'noSessionId_POPUP', text }) =>
+    write(`${toSeconds(new Date())} ${level.padEnd(5)} - ${category} - ${sessionId} - ${text}`);
 }
 
 export function popupWindowWriter(): (line: string) => void {
@@ -39,28 +25,18 @@ export function popupWindowWriter(): (line: string) => void {
 }
 
 /** Posts each record to a log collector and never waits for it. */
-export class HttpOutput implements LogOutput {
-  readonly #url: string;
-  sessionId = 'noSessionId_AJAX';
-
-  constructor(url: string) {
-    this.#url = url;
-  }
-
-  write({ level, category, text }: LogRecord): void {
+export function collector(url: string): LogOutput {
+  return ({ level, category, sessionId = NO_SESSION, text }) =>
     platform().http.send(
       {
         method: 'POST',
-        url: this.#url,
+        url,
         headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify({ message: text, level, category, sessionId: this.sessionId }),
+        body: JSON.stringify({ message: text, level, category, sessionId }),
         timeout: 30_000,
       },
       () => {},
     );
-  }
-
-  setSessionId(id: string): void {
-    this.sessionId = id;
-  }
 }
+
+export const NO_SESSION = 'noSessionId_AJAX';

@@ -8,7 +8,8 @@ export function merge<T>(into: T[], ...lists: readonly T[][]): void {
 }
 
 export function mergeAt<T>(at: number, into: T[], ...lists: readonly T[][]): void {
-  into.splice(at, 0, ...(lists.flat(1) as T[]));
+  const rest = into.splice(at);
+  merge(into, ...lists, rest);
 }
 
 export function toSet(into: Record<string, boolean> | undefined, list: readonly (string | number)[] | undefined): void {

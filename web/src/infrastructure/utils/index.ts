@@ -51,7 +51,8 @@ export function randomIntFromInterval(min?: number, max?: number): number {
   return Math.floor(Math.random() * (max - min + 1)) + min;
 }
 
-const TOKENS = /"((?:[^"\\]|\\.)*)"|'((?:[^'\\]|\\.)*)'|([\w$]+)(?=\s*:)|[\w$]+/g;
+/** A text without an end is taken up to the end of all: it can't be read, and is looked through only once. */
+const TOKENS = /"((?:[^"\\]|\\.)*)"?|'((?:[^'\\]|\\.)*)'?|([\w$]+)(?=\s*:)|[\w$]+/g;
 
 /** Reads a record written as a script literal, with bare keys and single quotes. It is only ever read as data. */
 export function strToJSON(text: string): Record<string, unknown> {
@@ -62,10 +63,12 @@ export function strToJSON(text: string): Record<string, unknown> {
       const content = double ?? (single || undefined);
       return content === undefined ? token : `"${content.replace(/\\'|\\.|"/g, inJson)}"`;
     });
-    return JSON.parse(json);
+    const record: unknown = JSON.parse(json);
+    if (types.isObject(record)) return record as Record<string, unknown>;
   } catch {
-    return { error: `error during parse of str : ${text}` };
+    // Answered below, as any text that holds no record.
   }
+  return { error: `error during parse of str : ${text}` };
 }
 
 /** An escaped apostrophe keeps its backslash. */

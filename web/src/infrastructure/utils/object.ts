@@ -1,4 +1,4 @@
-import { looselyEqual } from '../data';
+import { define, looselyEqual } from '../data';
 
 export { deepCopy, equals, serialize } from '../data';
 export { inherrit } from '../events';
@@ -6,7 +6,7 @@ export { inherrit } from '../events';
 type Keyed = Record<string, unknown>;
 
 export function merge(into: object | undefined, from: object | undefined): void {
-  if (into && from) for (const [key, value] of Object.entries(from)) (into as Keyed)[key] = value;
+  if (into && from) for (const [key, value] of Object.entries(from)) define(into as Keyed, key, value);
 }
 
 export function isEmpty(o: object): boolean {

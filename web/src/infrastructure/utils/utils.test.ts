@@ -123,7 +123,9 @@ test('strToJSON reads script literals as data', () => {
     name: "it\\'s",
     list: [{ a: true }],
   });
-  expect(strToJSON("{a: ''}")).toEqual({ error: "error during parse of str : {a: ''}" });
+  for (const text of ["{a: ''}", '"a', 'null', '']) {
+    expect(strToJSON(text)).toEqual({ error: `error during parse of str : ${text}` });
+  }
 });
 
 test('equals and serialize work at every depth', () => {
