@@ -11,9 +11,11 @@ export interface FrontEnd {
   readonly logByCall?: boolean;
   /** A failing event subscriber is logged and the others still run. */
   readonly hidesSubscriberFailures: boolean;
+  /** Seconds between two requests that hold the web-service session open. */
+  readonly keepAlivePeriod: number;
 }
 
-const COMMON: FrontEnd = { datedLog: true, hidesSubscriberFailures: true };
+const COMMON: FrontEnd = { datedLog: true, hidesSubscriberFailures: true, keepAlivePeriod: 120 };
 
 const FRONT_ENDS: Record<string, FrontEnd> = {
   ui_android: COMMON,
@@ -22,7 +24,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
   ui_desktop: { ...COMMON, styledLog: 'always' },
   ui_web: { ...COMMON, hidesSubscriberFailures: false },
   ui_web_mw: COMMON,
-  ui_qort: COMMON,
+  ui_qort: { ...COMMON, keepAlivePeriod: 900 },
   ui_entry: COMMON,
   ui_TEMPLATE: COMMON,
   ui_test: { ...COMMON, hidesSubscriberFailures: false },

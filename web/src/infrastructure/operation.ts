@@ -29,6 +29,8 @@ export interface Failure {
 /** What an object may say of itself to the frame. A manager reports failures through its error handler. */
 interface Framed {
   readonly logCategory?: string;
+  /** The name that log lines give it, where it is a part of something known by another name than its class's. */
+  readonly logName?: string;
   operationFailed?(failure: Failure): void;
 }
 
@@ -86,7 +88,7 @@ function report(self: Framed | undefined, failure: Failure): void {
     self.operationFailed(failure);
     return;
   }
-  const place = options.text ?? `!!! CATCH ERROR in ${self?.constructor.name}::${call.name} : `;
+  const place = options.text ?? `!!! CATCH ERROR in ${self?.logName ?? self?.constructor.name}::${call.name} : `;
   logger.error(self?.logCategory, place + message);
 }
 
