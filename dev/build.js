@@ -1,4 +1,5 @@
 // Makes web/middleware.js: one classic script, so that the start document also loads from the app's own files.
+import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 
 // The host name under which the company's servers name their XML schemas.
@@ -16,4 +17,4 @@ export function buildWeb(outfile = 'web/middleware.js') {
   return build({ ...COMMON, entryPoints: ['web/src/ui_android/main.ts'], outfile, format: 'iife', minify: true });
 }
 
-if (import.meta.url === `file://${process.argv[1]}`) await buildWeb();
+if (import.meta.url === pathToFileURL(process.argv[1]).href) await buildWeb();

@@ -155,8 +155,10 @@ class MemoryClient implements HttpClient {
         ? undefined
         : setTimeout(() => finish(failed('timeout', 'timeout')), request.timeout);
     const later = (step: () => void) => setTimeout(() => open && step(), 1);
+    const decoder = new TextDecoder();
     const write = (piece: string | Uint8Array) => {
-      const received = typeof piece === 'string' ? piece : new TextDecoder().decode(piece);
+      const received = typeof piece === 'string' ? piece : decoder.decode(piece, { stream: true });
+      if (!received) return;
       later(() => {
         if (request.onText) request.onText(received);
         else text += received;
@@ -164,8 +166,9 @@ class MemoryClient implements HttpClient {
     };
     const end = () =>
       later(() => {
-        const { status, headers } = head;
-        const cookie = headers['Set-Cookie']?.split(';')[0];
+        const { status } = head;
+        const headers = new Headers(head.headers);
+        const cookie = headers.get('Set-Cookie')?.split(';')[0];
         if (cookie && request.cookies) this.#cookies.set(cookie.split('=')[0] as string, cookie);
         const data = request.binary ? new Blob([text]) : undefined;
         finish({
@@ -173,7 +176,7 @@ class MemoryClient implements HttpClient {
           statusText: status === 200 ? 'OK' : `Status ${status}`,
           text,
           data,
-          header: (name) => headers[name],
+          header: (name) => headers.get(name) ?? undefined,
         });
       });
     const headers: Record<string, string> = {};

@@ -61,13 +61,11 @@ test.each(['memory', 'network'])('the %s door hands over an answer while it grow
   await expect.poll(() => streams.length).toBe(1);
   const stream = streams.pop() as Reply;
   const bytes = new TextEncoder().encode('é');
-  if (door === 'network') {
-    stream.write('a\nb');
-    await expect.poll(() => pieces.join('')).toBe('a\nb');
-    stream.write(bytes.slice(0, 1));
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    stream.write(bytes.slice(1));
-  } else stream.write('a\nbé');
+  stream.write('a\nb');
+  await expect.poll(() => pieces.join('')).toBe('a\nb');
+  stream.write(bytes.slice(0, 1));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  stream.write(bytes.slice(1));
   await expect.poll(() => pieces.join('')).toBe('a\nbé');
   stream.end();
   expect(await answer).toMatchObject({ status: 200, text: '' });

@@ -29,8 +29,8 @@ export class FetchHttpClient implements HttpClient {
       request.timeout === undefined
         ? undefined
         : setTimeout(() => {
-            finish(failed('timeout', 'timeout'));
             controller.abort();
+            finish(failed('timeout', 'timeout'));
           }, request.timeout);
     const onText = (piece: string) => {
       if (open) request.onText?.(piece);

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DOMParser } from '@xmldom/xmldom';
 import makeFetchCookie from 'fetch-cookie';
@@ -6,6 +6,7 @@ import sqlite from 'node-sqlite3-wasm';
 import { CookieJar } from 'tough-cookie';
 import { Agent, fetch } from 'undici';
 import { FetchHttpClient, failed } from './http';
+import { keyValueStore } from './keyValue';
 import type {
   HostBridge,
   HttpClient,
@@ -32,10 +33,6 @@ export interface NodeOptions {
 }
 
 export function nodePlatform(options: NodeOptions = {}): Platform {
-  const hidden: (() => void)[] = [];
-  process.once('exit', () => {
-    for (const step of hidden) step();
-  });
   if (options.folder) mkdirSync(options.folder, { recursive: true });
   return {
     http: options.http ?? nodeHttp(options.hosts ?? {}),
@@ -43,7 +40,7 @@ export function nodePlatform(options: NodeOptions = {}): Platform {
     page: {
       address: options.address ?? 'file:///index.html',
       userAgent: options.userAgent ?? `Node.js/${process.versions.node}`,
-      onHidden: (step) => hidden.push(step),
+      onHidden: (step) => process.once('exit', step),
       hiddenFrame() {
         throw new Error('Only a web view has frames');
       },
@@ -94,7 +91,12 @@ export function parseXml(text: string): ParsedXml {
 }
 
 function openDatabase(folder: string | undefined, name: string): SqlDatabase {
-  const database = new sqlite.Database(folder ? join(folder, `${name}.sqlite`) : ':memory:');
+  const file = folder ? join(folder, `${name}.sqlite`) : ':memory:';
+  dropStaleLock(`${file}.lock`);
+  const database = new sqlite.Database(file);
+  // Other processes may use the file. The second statement reads it, so that one that is no database fails here.
+  database.exec('PRAGMA busy_timeout = 2000');
+  database.exec('PRAGMA schema_version');
   return {
     transaction(statements, done) {
       let rows: SqlRow[] = [];
@@ -113,28 +115,30 @@ function openDatabase(folder: string | undefined, name: string): SqlDatabase {
   };
 }
 
+/** A process that was killed within a transaction leaves its lock. No transaction takes this long. */
+function dropStaleLock(lock: string): void {
+  const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
+  if (since !== undefined && Date.now() - since > 10_000) rmSync(lock, { recursive: true, force: true });
+}
+
 function memoryStore(): KeyValueStore {
   const entries = new Map<string, string>();
-  return {
-    read: (key, done) => done(entries.get(key)),
-    write: (key, text) => entries.set(key, text),
-    remove: (key) => entries.delete(key),
-  };
+  return keyValueStore(() => ({
+    getItem: (key) => entries.get(key),
+    setItem: (key, text) => entries.set(key, text),
+    removeItem: (key) => entries.delete(key),
+  }));
 }
 
 function fileStore(folder: string): KeyValueStore {
   const file = (key: string) => join(folder, `${encodeURIComponent(key)}.json`);
-  return {
-    read(key, done) {
-      let text: string | undefined;
-      try {
-        text = readFileSync(file(key), 'utf8');
-      } catch {
-        text = undefined;
-      }
-      done(text);
+  return keyValueStore(() => ({
+    getItem: (key) => readFileSync(file(key), 'utf8'),
+    setItem(key, text) {
+      // A file is there whole or not at all, whenever the process ends.
+      writeFileSync(`${file(key)}.new`, text);
+      renameSync(`${file(key)}.new`, file(key));
     },
-    write: (key, text) => writeFileSync(file(key), text),
-    remove: (key) => rmSync(file(key), { force: true }),
-  };
+    removeItem: (key) => rmSync(file(key), { force: true }),
+  }));
 }

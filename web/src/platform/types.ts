@@ -94,6 +94,7 @@ export interface SqlDatabase {
   transaction(statements: readonly SqlStatement[], done: (result: SqlResult) => void): void;
 }
 
+/** Never throws: what can't be read counts as absent, and a failed write is lost. */
 export interface KeyValueStore {
   /** May answer before it returns. */
   read(key: string, done: (text: string | undefined) => void): void;

@@ -1,4 +1,5 @@
 import { FetchHttpClient, failed } from './http';
+import { keyValueStore } from './keyValue';
 import type {
   HiddenFrame,
   HostBridge,
@@ -42,14 +43,13 @@ interface ChromeStorage {
 }
 
 interface AsyncStorage {
-  get(key: string, done: (found: Record<string, string | undefined>) => void): void;
+  get(key: string, done: (found?: Record<string, string | undefined>) => void): void;
   set(entries: Record<string, string>): void;
   remove(key: string): void;
 }
 
 const globals = window as unknown as Record<string, unknown> & {
   QORHost?: NativeHost;
-  chrome?: ChromeStorage;
   openDatabase?(name: string, version: string, description: string, size: number): WebSqlDatabase;
 };
 
@@ -74,7 +74,7 @@ export function webPlatform(): Platform {
       const database = globals.openDatabase?.(name, version, description, size);
       return database && sqlDatabase(database);
     },
-    keyValueStore,
+    keyValueStore: (kind) => packagedStore(kind) ?? keyValueStore(() => localStorage),
     objectUrl: (data) => URL.createObjectURL(data),
     pictureAsPng,
   };
@@ -110,51 +110,45 @@ function sqlDatabase(database: WebSqlDatabase): SqlDatabase {
     transaction(statements, done) {
       let rows: SqlRow[] = [];
       let failure: SqlResult | undefined;
-      database.transaction(
-        (transaction) => {
-          for (const { sql, values } of statements) {
-            transaction.executeSql(
-              sql,
-              values,
-              (_, result) => {
-                rows = Array.from({ length: result.rows.length }, (_item, index) => result.rows.item(index));
-              },
-              (failed, error) => {
-                failure ??= { ok: false, transaction: failed, error };
-                return true;
-              },
-            );
-          }
-        },
-        (error) => done(failure ?? { ok: false, transaction: undefined, error }),
-        () => done({ ok: true, rows }),
-      );
+      const run = (transaction: WebSqlTransaction) => {
+        for (const { sql, values } of statements) {
+          transaction.executeSql(
+            sql,
+            values,
+            (_, result) => {
+              rows = Array.from({ length: result.rows.length }, (_item, index) => result.rows.item(index));
+            },
+            (failed, error) => {
+              failure ??= { ok: false, transaction: failed, error };
+              return true;
+            },
+          );
+        }
+      };
+      const fail = (error: { code?: number; message: string }) =>
+        done(failure ?? { ok: false, transaction: undefined, error });
+      try {
+        database.transaction(run, fail, () => done({ ok: true, rows }));
+      } catch (error) {
+        // The engine may have closed the database.
+        fail({ message: String(error) });
+      }
     },
   };
 }
 
-function keyValueStore(kind: string | undefined): KeyValueStore {
-  const packaged = kind === 'chromeapp' || kind === 'chrome';
-  const owner = kind === 'chrome' ? (window.parent as unknown as { chrome?: ChromeStorage }).chrome : globals.chrome;
-  const store = packaged ? owner?.storage?.local : undefined;
-  if (store) {
-    return {
-      read: (key, done) => store.get(key, (found) => done(found[key])),
+/** The storage of a packaged browser application, or of the window that hosts the page. */
+function packagedStore(kind: string | undefined): KeyValueStore | undefined {
+  if (kind !== 'chromeapp' && kind !== 'chrome') return undefined;
+  const owner = (kind === 'chrome' ? window.parent : window) as unknown as { chrome?: ChromeStorage };
+  const store = owner.chrome?.storage?.local;
+  return (
+    store && {
+      read: (key, done) => store.get(key, (found) => done(found?.[key])),
       write: (key, text) => store.set({ [key]: text }),
       remove: (key) => store.remove(key),
-    };
-  }
-  return {
-    read: (key, done) => done(localStorage.getItem(key) ?? undefined),
-    write(key, text) {
-      try {
-        localStorage.setItem(key, text);
-      } catch {
-        // A full or forbidden storage loses the write; the rows stay in memory.
-      }
-    },
-    remove: (key) => localStorage.removeItem(key),
-  };
+    }
+  );
 }
 
 function hiddenFrame(hooks: Record<string, () => unknown>): HiddenFrame {
@@ -192,7 +186,14 @@ function bridge(native: NativeHost): HostBridge {
   globals['QORHostAnswer'] = (id: number, succeeded: boolean, json?: string) => {
     const steps = waiting.get(id);
     waiting.delete(id);
-    const value: unknown = json === undefined ? undefined : JSON.parse(json);
+    let value: unknown;
+    try {
+      value = json === undefined ? undefined : JSON.parse(json);
+    } catch {
+      // An answer that can't be read is a failure: whoever waits must not wait for ever.
+      steps?.onFailure?.(json);
+      return;
+    }
     if (succeeded) steps?.onSuccess?.(value);
     else steps?.onFailure?.(value);
   };

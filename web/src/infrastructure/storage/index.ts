@@ -16,12 +16,20 @@ export interface Row {
 export type StoredRow = Required<Omit<Row, 'data'>> & { data?: unknown };
 export type Rows = Record<string, StoredRow>;
 
+/** A row as both forms take it in: its data is text, so that no later change of the writer's object reaches the store. */
+export interface TextRow {
+  id: string;
+  search1: string;
+  search2: string;
+  data: string | undefined;
+}
+
 /** Gets the failed transaction and the database error, or one record when the table couldn't be made. */
 export type OnStorageError = (failure: unknown, error?: { code?: number; message: string }) => void;
 
 /** What both forms of the store offer. Callbacks may run before an operation returns, or later. */
 export interface Tables {
-  add(table: string, rows: readonly Row[], onError: OnStorageError): void;
+  add(table: string, rows: readonly TextRow[], onError: OnStorageError): void;
   /** Without a list of ids every row goes; an empty list removes nothing. */
   remove(table: string, ids: readonly string[] | undefined, onError: OnStorageError): void;
   getItem(table: string, id: string, callback: (row: StoredRow | undefined) => void, onError: OnStorageError): void;
@@ -30,7 +38,7 @@ export interface Tables {
 }
 
 /** The single persistent store: named tables of rows, kept across runs. */
-export class CStorage implements Tables {
+export class CStorage {
   readonly #kind: string | undefined;
   #opened: Tables | undefined;
 
@@ -39,7 +47,19 @@ export class CStorage implements Tables {
   }
 
   add(table: string, rows: readonly Row[], onError: OnStorageError = logFailure): void {
-    this.#tables.add(table, rows, onError);
+    let texts: TextRow[];
+    try {
+      texts = rows.map(({ id, search1, search2, data }) => ({
+        id,
+        search1: search1 || '',
+        search2: search2 || '',
+        data: JSON.stringify(data),
+      }));
+    } catch (failure) {
+      onError(undefined, { message: messageOf(failure) });
+      return;
+    }
+    this.#tables.add(table, texts, onError);
   }
 
   remove(table: string, ids?: readonly string[], onError: OnStorageError = logFailure): void {

@@ -1,6 +1,6 @@
 import { type KeyValueStore, platform } from '../../platform';
 import { isRecord, keyedRecord } from '../data';
-import type { OnStorageError, Row, Rows, StoredRow, Tables } from '.';
+import type { Rows, StoredRow, Tables, TextRow } from '.';
 
 const SAVE_DELAY = 2000;
 const PREFIX = 'QORDB.';
@@ -24,17 +24,16 @@ export class KeyValueTables implements Tables {
     });
   }
 
-  add(name: string, rows: readonly Row[], _onError?: OnStorageError): void {
+  add(name: string, rows: readonly TextRow[]): void {
     this.#use(name, (table) => {
       for (const row of rows) {
-        const { id, search1 = '', search2 = '', data } = row;
-        table.rows[id] = { id, search1, search2, data };
+        table.rows[row.id] = { ...row, data: row.data === undefined ? undefined : JSON.parse(row.data) };
       }
       this.#changed(name, table);
     });
   }
 
-  remove(name: string, ids?: readonly string[], _onError?: OnStorageError): void {
+  remove(name: string, ids?: readonly string[]): void {
     this.#use(name, (table) => {
       if (ids) {
         for (const id of ids) delete table.rows[id];

@@ -1,6 +1,6 @@
 import type { SqlDatabase, SqlRow, SqlStatement } from '../../platform';
 import { keyedRecord } from '../data';
-import type { OnStorageError, Row, Rows, StoredRow, Tables } from '.';
+import type { OnStorageError, Rows, StoredRow, Tables, TextRow } from '.';
 
 /** One SQL table for each table of the store. Values are always bound; only the quoted table name stands in a statement. */
 export class SqlTables implements Tables {
@@ -12,11 +12,11 @@ export class SqlTables implements Tables {
     this.#database = database;
   }
 
-  add(table: string, rows: readonly Row[], onError: OnStorageError): void {
+  add(table: string, rows: readonly TextRow[], onError: OnStorageError): void {
     const sql = `INSERT OR REPLACE INTO ${quoted(table)} (id, search1, search2, data) VALUES (?, ?, ?, ?)`;
     const statements = rows.map(({ id, search1, search2, data }) => ({
       sql,
-      values: [id, search1 || '', search2 || '', JSON.stringify(data) ?? null],
+      values: [id, search1, search2, data ?? null],
     }));
     this.#run(table, statements, () => {}, onError);
   }
@@ -39,8 +39,8 @@ export class SqlTables implements Tables {
   }
 
   search(table: string, text: string, callback: (rows: Rows) => void, onError: OnStorageError): void {
-    const pattern = `%${text}%`.toUpperCase();
-    const sql = `SELECT DISTINCT * FROM ${quoted(table)} WHERE UPPER(search1) LIKE ? OR UPPER(search2) LIKE ?`;
+    const pattern = `%${text}%`;
+    const sql = `SELECT DISTINCT * FROM ${quoted(table)} WHERE UPPER(search1) LIKE UPPER(?) OR UPPER(search2) LIKE UPPER(?)`;
     this.#run(table, [{ sql, values: [pattern, pattern] }], callback, onError);
   }
 

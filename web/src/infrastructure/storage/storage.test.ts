@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
@@ -54,10 +54,26 @@ describe.each([
     store.add('t', [
       { id: '1', search1: 'Alice' },
       { id: '2', search2: 'MALICE' },
-      { id: '3', search1: 'Bob' },
+      { id: '3', search1: 'Hélène' },
     ]);
-    const found = await new Promise<Rows>((resolve) => store.search('t', 'aLi', resolve));
-    expect(Object.keys(found)).toEqual(['1', '2']);
+    for (const [text, ids] of [
+      ['aLi', ['1', '2']],
+      ['él', ['3']],
+    ] as const) {
+      const found = await new Promise<Rows>((resolve) => store.search('t', text, resolve));
+      expect(Object.keys(found)).toEqual(ids);
+    }
+  });
+
+  test('takes rows as they are when they are added, and reports data that no text can hold', async () => {
+    startPlatform({ sql });
+    const store = new CStorage();
+    const data: Record<string, unknown> = { n: 1 };
+    store.add('t', [{ id: '1', data }]);
+    data['n'] = data;
+    const failure = await new Promise((resolve) => store.add('t', [{ id: '2', data }], (_, error) => resolve(error)));
+    expect(failure).toMatchObject({ message: expect.stringContaining('circular') });
+    expect(await all(store, 't')).toEqual({ '1': { id: '1', search1: '', search2: '', data: { n: 1 } } });
   });
 });
 
@@ -85,6 +101,21 @@ test('a table changed three times within a burst is written once, 2 s after the 
   store.remove('t');
   vi.advanceTimersByTime(5000);
   expect([write.mock.calls.length, entries.size]).toEqual([1, 0]);
+});
+
+test('a file that is no database gives way to key-value tables, which outlive their folder', async () => {
+  const broken = folder();
+  writeFileSync(join(broken, 'QORStorage.sqlite'), 'no database, '.repeat(100));
+  startPlatform({ folder: broken });
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const store = new CStorage();
+  store.add('t', [{ id: '1' }]);
+  rmSync(broken, { recursive: true });
+  vi.useFakeTimers();
+  store.add('t', [{ id: '2' }]);
+  vi.advanceTimersByTime(2000);
+  store.remove('u');
+  expect(Object.keys(await all(store, 't'))).toEqual(['1', '2']);
 });
 
 test('a failing transaction leaves nothing behind and is reported once', async () => {

@@ -1,0 +1,23 @@
+import type { KeyValueStore } from './types';
+
+interface Entries {
+  getItem(key: string): string | null | undefined;
+  setItem(key: string, text: string): unknown;
+  removeItem(key: string): unknown;
+}
+
+/** A store over entries that answer at once, and may be full, forbidden or gone. */
+export function keyValueStore(entries: () => Entries): KeyValueStore {
+  const attempt = <T>(step: () => T): T | undefined => {
+    try {
+      return step();
+    } catch {
+      return undefined;
+    }
+  };
+  return {
+    read: (key, done) => done(attempt(() => entries().getItem(key)) ?? undefined),
+    write: (key, text) => attempt(() => entries().setItem(key, text)),
+    remove: (key) => attempt(() => entries().removeItem(key)),
+  };
+}
