@@ -69,9 +69,6 @@ export function maskText(text: string): string {
   return masked;
 }
 
-/** A form's body is masked as any text is. */
-export const maskForm = maskText;
-
 /** A copy of plain data without its secrets. With `forLog` also without message texts and dialled keys. */
 export function maskData(value: unknown, forLog = false): unknown {
   if (typeof value === 'string') return maskText(value);

@@ -80,7 +80,7 @@ test('the threshold stops every line but analytics, and unknown levels let all t
 });
 
 test('the running operation is known by name, parameters and callers', () => {
-  const step = () => {};
+  const step = guard({}, 'step', () => {});
   const [name, parameters, stack] = guard({}, 'outer', () =>
     new Example().createAudioCall('12', null, step),
   )() as unknown[];
