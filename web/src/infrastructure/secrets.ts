@@ -1,4 +1,4 @@
-import { define } from './data';
+import { define, serialize } from './data';
 
 /**
  * The one door for secrets: what leaves as a log line or an error record passes here first.
@@ -69,10 +69,14 @@ export function maskText(text: string): string {
   return masked;
 }
 
-/** A copy of plain data without its secrets. With `forLog` also without message texts and dialled keys. */
+/** The data of a value without its secrets. With `forLog` also without message texts and dialled keys. */
 export function maskData(value: unknown, forLog = false): unknown {
+  return mask(serialize(value), forLog);
+}
+
+function mask(value: unknown, forLog: boolean): unknown {
   if (typeof value === 'string') return maskText(value);
-  if (Array.isArray(value)) return value.map((element) => maskData(element, forLog));
+  if (Array.isArray(value)) return value.map((element) => mask(element, forLog));
   if (typeof value !== 'object' || value === null || value instanceof Date) return value;
   const copy: Record<string, unknown> = {};
   for (const [key, member] of Object.entries(value)) define(copy, key, maskMember(key, member, forLog));
@@ -83,7 +87,7 @@ function maskMember(key: string, member: unknown, forLog: boolean): unknown {
   // Flags bear such names too: whether a password is encoded, or wanted.
   if (SECRET_NAME.test(key) && member && member !== true) return MASK;
   if (forLog && typeof member === 'string' && PRIVATE_TEXTS.has(key)) return cutText(member);
-  return forLog && KEY_TONES.has(key) ? MASK : maskData(member, forLog);
+  return forLog && KEY_TONES.has(key) ? MASK : mask(member, forLog);
 }
 
 /** An instant message as a log line may show it. */

@@ -1,5 +1,4 @@
 import { type Call, currentCall, type Operation } from '../infrastructure/calls';
-import { serialize } from '../infrastructure/data';
 import type { CEventDispatcher } from '../infrastructure/events';
 import { logger, stackFrom } from '../infrastructure/logging';
 import { messageOf } from '../infrastructure/operation';
@@ -260,7 +259,7 @@ export class CErrorEventHandler {
       payload.middleWareInfo = { comment, call_stack };
       const code = this.#categoryCode(error);
       const members = Object.entries(error).filter(([key, value]) => !NOT_SENT.has(key) && typeof value !== 'function');
-      Object.assign(payload, maskData(serialize(Object.fromEntries(members))));
+      Object.assign(payload, maskData(Object.fromEntries(members)));
       const label = error.errorsLabels.getErrorLabelKey();
       if (label) payload.labelKey = label;
       payload.category_errorKey = (this.#codes[code] as CodeRecord).category_errorKey;
