@@ -1,0 +1,15 @@
+import { setNamedMember } from './data';
+import { readPair } from './settings';
+
+/** A server whose users can be reached from here. Whatever else it says of itself becomes a member too. */
+export class CFederatedServer {
+  server_name: string | undefined;
+  domain_name: string | undefined;
+  multi_party_im = false;
+  limit_im_to_buddy = false;
+
+  constructor(params: readonly string[]) {
+    if (!params) throw new Error('CFederatedServer: Bad parameters to constructor');
+    for (const pair of params) setNamedMember(this, ...readPair(pair));
+  }
+}

@@ -1,0 +1,187 @@
+import { type HttpAnswer, type HttpCall, platform, type XmlDocument } from '../../platform';
+import { basicAuthorization } from '../authorization';
+import { guard } from '../operation';
+import { maskText } from '../secrets';
+import { elapsedSince } from '../timers';
+import type { PublicInfo } from './forms';
+
+export type Reason = 'onreadystatechange' | 'error' | 'abort' | 'clearAllInProgress';
+/** An empty text, false and a reason after a failure. */
+export type Completion<A> = (answer: A | '', success: boolean, reason: Reason) => void;
+
+interface Request {
+  readonly id: number;
+  readonly callback: (answer: string, success: boolean, reason: Reason) => void;
+  readonly url: string;
+  readonly params: string | FormData;
+  /** How many seconds it may run on once it was set aside. */
+  readonly timeout: number;
+  started: number;
+  call?: HttpCall;
+  /** While the request holds the queue its set-aside timer, then its abort timer. */
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+/** Seconds after which a request no longer holds up the others. */
+const MAX_DELAY = 5;
+const REQ_TIMEOUT = 120;
+const CLIENT_TIMEOUT = 200_000;
+
+const REFUSALS: Record<number, string> = {
+  401: 'authorization is missing',
+  404: 'page not found',
+  407: 'proxy authentication is missing',
+};
+
+/**
+ * Sends commands one at a time, in order. A slow one is set aside: it runs on beside the next ones and is aborted
+ * when its time is up. Every request that was taken is settled once.
+ */
+export class CAjaxQueue {
+  readonly #log: (text: string) => void;
+  #waiting: Request[] = [];
+  #pending: Request | undefined;
+  readonly #setAside = new Set<Request>();
+  #lastId = 0;
+  #clearing = false;
+  #publicInfo: PublicInfo | undefined;
+  #isRemoteWorker = false;
+
+  constructor(log: (text: string) => void = () => {}) {
+    this.#log = (text) => log(maskText(text));
+  }
+
+  setpublicInfo(info: PublicInfo | undefined): void {
+    this.#publicInfo = info;
+  }
+  getpublicInfo(): PublicInfo | undefined {
+    return this.#publicInfo;
+  }
+  setRemoteWorker(flag: boolean): void {
+    this.#isRemoteWorker = flag;
+  }
+  getRemoteWorker(): boolean {
+    return this.#isRemoteWorker;
+  }
+
+  /** What every request to the session server carries, the pipe and the probe too. */
+  sessionHeaders(): Record<string, string> {
+    const info = this.#isRemoteWorker && this.#publicInfo;
+    return info ? { Authorization: basicAuthorization(info.username, info.password) } : {};
+  }
+
+  send(callback: Completion<string>, url: string, params?: string | FormData, type?: 'text', timeout?: number): void;
+  send(callback: Completion<XmlDocument>, url: string, params: string | FormData, type: 'xml', timeout?: number): void;
+  send(
+    callback: Completion<string> | Completion<XmlDocument>,
+    url: string,
+    params: string | FormData = '',
+    type: 'text' | 'xml' = 'text',
+    timeout?: number,
+  ): void {
+    const deliver = callback as Completion<string | XmlDocument>;
+    const step = guard(this, 'send_callback', (answer: string, success: boolean, reason: Reason) =>
+      deliver(success && type === 'xml' ? platform().parseXml(answer).document : answer, success, reason),
+    );
+    if (this.#clearing) {
+      this.#log(`CAjaxQueue::send : cancelled while the queue is cleared : ${url} ${bodyText(params)}`);
+      step('', false, 'clearAllInProgress');
+      return;
+    }
+    if (!url) return;
+    this.#waiting.push({
+      id: ++this.#lastId,
+      callback: step,
+      url: `${url}?_nocachex=${Math.floor(Math.random() * 2147483647)}`,
+      params,
+      timeout: timeout || REQ_TIMEOUT,
+      started: 0,
+    });
+    this.#next();
+  }
+
+  /** Ends every request. What their callbacks send meanwhile is refused. */
+  clearAll(): void {
+    if (this.#clearing) return;
+    this.#clearing = true;
+    this.#log('CAjaxQueue::clearAll');
+    const running = [...(this.#pending ? [this.#pending] : []), ...this.#setAside];
+    const [first, ...others] = running;
+    if (first) this.#abort(first, 'the queue is cleared');
+    for (const request of this.#waiting.splice(0)) {
+      this.#log(`CAjaxQueue::clearAll : cancelled ${describe(request)}`);
+      request.callback('', false, 'clearAllInProgress');
+    }
+    for (const request of others) this.#abort(request, 'the queue is cleared');
+    this.#clearing = false;
+  }
+
+  #next(): void {
+    if (this.#pending || this.#clearing) return;
+    const request = this.#waiting.shift();
+    if (!request) return;
+    this.#log(`CAjaxQueue : send ${describe(request)}`);
+    this.#pending = request;
+    request.started = Date.now();
+    request.timer = setTimeout(() => this.#putAside(request), MAX_DELAY * 1000);
+    const { url, params } = request;
+    request.call = platform().http.send(
+      {
+        method: 'POST',
+        url,
+        headers: {
+          Method: 'POST',
+          'Cache-Control': 'no-cache',
+          ...(typeof params === 'string' && { 'Content-Type': 'application/x-www-form-urlencoded' }),
+          ...this.sessionHeaders(),
+        },
+        body: params,
+        cookies: true,
+        timeout: CLIENT_TIMEOUT,
+      },
+      (answer) => this.#complete(request, answer),
+    );
+  }
+
+  #complete(request: Request, { status, statusText, text }: HttpAnswer): void {
+    const success = (status >= 200 && status < 300) || status === 304;
+    this.#log(`CAjaxQueue : request ${request.id} ${success ? 'succeeded' : 'failed'} : ${status} ${statusText}`);
+    const refusal = REFUSALS[status];
+    if (refusal) this.#log(`CAjaxQueue : request ${request.id} : ${refusal}`);
+    this.#settle(request, success ? text : '', success, success ? 'onreadystatechange' : 'error');
+  }
+
+  #putAside(request: Request): void {
+    this.#log(
+      `CAjaxQueue : more than ${MAX_DELAY}s for ${describe(request)}, it will be deleted after ${request.timeout}s`,
+    );
+    this.#pending = undefined;
+    this.#setAside.add(request);
+    request.timer = setTimeout(() => this.#abort(request, 'timed out'), request.timeout * 1000);
+    this.#next();
+  }
+
+  #abort(request: Request, why: string): void {
+    if (this.#pending !== request && !this.#setAside.has(request)) return;
+    this.#log(`CAjaxQueue : abort, ${why} : ${describe(request)}`);
+    request.call?.abort();
+    this.#settle(request, '', false, 'abort');
+  }
+
+  #settle(request: Request, text: string, success: boolean, reason: Reason): void {
+    clearTimeout(request.timer);
+    if (this.#pending === request) this.#pending = undefined;
+    this.#setAside.delete(request);
+    this.#log(`CAjaxQueue : request ${request.id} took ${elapsedSince(request.started)}s`);
+    request.callback(text, success, reason);
+    this.#next();
+  }
+}
+
+function describe({ id, url, params }: Request): string {
+  return `request ${id} : ${url} ${bodyText(params)}`;
+}
+
+function bodyText(params: string | FormData): string {
+  return typeof params === 'string' ? params : '(multipart form)';
+}

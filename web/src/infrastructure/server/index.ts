@@ -1,0 +1,10 @@
+export { CLoginManager, type LoginEvents } from './loginManager';
+export type { PipeMessages, Value } from './messages';
+export { type CommandArguments, CQORServer, type ServerEvents } from './server';
+export {
+  type ConferencePhone,
+  CQORSettings,
+  type LocalUserSettings,
+  type SettingsEvents,
+  type VideoProfile,
+} from './settings';

@@ -1,0 +1,39 @@
+import { CEventDispatcher } from '../events';
+import type { Value } from './messages';
+import type { CQORServer } from './server';
+
+export interface LoginEvents {
+  onLogin: [isReconnect: boolean];
+  onLogout: [reason?: string, errno?: Value];
+  onLoginInProgress: [info: string];
+  onLoginError: [reason?: Value, code?: Value];
+}
+
+/** Whether the session server knows the user, and why not. */
+export class CLoginManager extends CEventDispatcher<LoginEvents> {
+  isLoggedIn = false;
+
+  constructor(server: CQORServer) {
+    super(['onLogin', 'onLogout', 'onLoginInProgress', 'onLoginError']);
+    server.subscribe(this, 'LoginSucceeded', () => {
+      this.isLoggedIn = true;
+      this.dispatch('onLogin', [server._isReconnect]);
+      return true;
+    });
+    server.subscribe(this, 'LoginFailed', (reason, code) => {
+      this.isLoggedIn = false;
+      const namesPart = reason === 'operator' || reason === 'buddies';
+      this.dispatch('onLoginError', namesPart ? [code, undefined] : [reason, code]);
+      return true;
+    });
+    server.subscribe(this, 'EndSession', (reason, _seq, errno) => {
+      this.isLoggedIn = false;
+      this.dispatch('onLogout', [reason, errno]);
+      return true;
+    });
+    server.subscribe(this, 'LoginInProgress', (info) => {
+      this.dispatch('onLoginInProgress', [info]);
+      return true;
+    });
+  }
+}

@@ -1,0 +1,264 @@
+import type { XmlDocument } from '../../platform';
+import { keyedRecord } from '../data';
+import { CEventDispatcher } from '../events';
+import { CFederatedServer } from '../federation';
+import { logger } from '../logging';
+import { guard } from '../operation';
+import { CSettingsObj, withSettings } from '../settings';
+import { bool } from '../utils';
+import { CBIXParser, type XmlRecord } from '../xml';
+import { find } from '../xmlReader';
+import type { PipeMessages, Value } from './messages';
+import type { CQORServer } from './server';
+
+export interface SettingsEvents {
+  onSettingsChange: [settings: CQORSettings];
+  onSetVideoProfile: [profile: VideoProfile];
+}
+
+export interface VideoProfile {
+  endpoint?: string;
+  id?: Value;
+  config?: string;
+  password?: string;
+  proxy?: string;
+  realm?: string;
+  registrar?: string;
+  username?: string;
+}
+
+export interface ConferencePhone {
+  phone: string;
+  type: string;
+  tollFree: boolean;
+  inInvitations: boolean;
+  promptset: string;
+  sip: boolean;
+}
+
+/** What the signed-in user may do with conferences. Durations are in seconds. */
+export interface LocalUserSettings {
+  max_sched_conf_duration: number;
+  max_recurring_conf_duration: number;
+  max_res_conf_duration: number;
+  require_audio_password: boolean;
+  require_web_password: boolean;
+}
+
+const DEFAULT_LIMITS: LocalUserSettings = {
+  max_sched_conf_duration: 86400,
+  max_recurring_conf_duration: 16070400,
+  max_res_conf_duration: 16070400,
+  require_audio_password: false,
+  require_web_password: false,
+};
+
+/** The settings that the conferencing interface gives, as long as nobody has asked for them. */
+const UNASKED = {
+  phones: undefined,
+  accessCodeDef: undefined,
+  reservePorts: undefined,
+  emailDelim: undefined,
+  featureSet: undefined,
+  timezones: undefined,
+  conf_audio_password_rules: {},
+  conf_web_password_rules: {},
+  is_client_request_proxied: undefined,
+  webrtc_enabled: undefined,
+} satisfies Partial<CQORSettings>;
+
+const parser = new CBIXParser();
+
+type Rules<K extends string> = Partial<Record<K, string>>;
+
+/**
+ * What the server tells of itself and of the user's surroundings. The pairs of its preferences become members under their
+ * own names, as `max_im_length` does.
+ */
+export class CQORSettings extends withSettings(CEventDispatcher<SettingsEvents>) {
+  username: string | undefined;
+  qadBuild = [0, 0, 0, 0];
+  /** Whole seconds since 1970 UTC. */
+  systemLoginTime = 0;
+  systemTimezone = '';
+  readonly languages = keyedRecord<string>();
+  readonly themes = keyedRecord<string>();
+  readonly presenceFilters = new CSettingsObj();
+  /** A number, or its text. */
+  max_im_length: number | string = 0;
+  jeb_version?: string;
+  temporary_user?: boolean;
+  conf_audio_password_rules: Rules<'min_length'> = {};
+  conf_web_password_rules: Rules<'min_length' | 'digit' | 'lowercase' | 'special' | 'uppercase'> = {};
+  federatedServers: CFederatedServer[] = [];
+  is_client_request_proxied?: boolean;
+  webrtc_enabled?: boolean;
+  accessCodeDef?: { length: number; prefix: string };
+  reservePorts?: boolean;
+  emailDelim?: string;
+  phones?: ConferencePhone[];
+  timezones?: string[];
+  featureSet?: string[];
+
+  readonly #server: CQORServer;
+  #hasConferencing = false;
+  /** None until the server has named them for this user. */
+  #limits: LocalUserSettings | undefined;
+  #clockAtLogin = Number.NaN;
+
+  constructor(server: CQORServer) {
+    super(['onSettingsChange', 'onSetVideoProfile']);
+    this.#server = server;
+    const hear = <K extends keyof PipeMessages>(message: K, step: (...args: PipeMessages[K]) => void) =>
+      server.subscribe(this, message, (...args) => {
+        step(...args);
+        return true;
+      });
+    const onPreferences = (...pairs: string[]) => {
+      this.updateSettings(pairs);
+      this.#announceChange();
+    };
+    hear('Initialize', (build, username) => {
+      this.qadBuild = build ? build.split(/[.b]/).map((part) => Number.parseInt(part, 10)) : [0, 0, 0, 0];
+      if (username !== this.username) this.#limits = undefined;
+      this.username = username;
+    });
+    hear('SetSystemTime', (time, timezone = '') => {
+      this.systemLoginTime = Number.parseInt(String(time), 10);
+      this.#clockAtLogin = Math.floor(Date.now() / 1000);
+      this.systemTimezone = timezone;
+    });
+    hear('SetSystemPreferences', onPreferences);
+    hear('SetFeatureset', onPreferences);
+    hear('SetUserLanguage', (name, id) => {
+      this.languages[id] = name;
+    });
+    hear('SetUserTheme', (name, id) => {
+      this.themes[id] = name;
+    });
+    hear('AddPresenceFilterDefaults', (...pairs) => this.presenceFilters.updateSettings(pairs));
+    hear('SetFederatedServer', (...pairs) => {
+      const added = new CFederatedServer(pairs);
+      // Servers are announced again at each sign-in.
+      const others = this.federatedServers.filter(
+        ({ server_name, domain_name }) => server_name !== added.server_name || domain_name !== added.domain_name,
+      );
+      this.federatedServers = [...others, added];
+      this.#announceChange();
+    });
+    hear('SetVideoProfile', (endpoint, id, config, password, proxy, realm, registrar, username) => {
+      this.dispatch('onSetVideoProfile', [{ endpoint, id, config, password, proxy, realm, registrar, username }]);
+    });
+  }
+  get logCategory(): string {
+    return logger.Category.serverInterface;
+  }
+
+  /** Gives a setting, after asking the conferencing interface when it is one of its own. */
+  get<K extends keyof CQORSettings>(name: K, callback: (value: CQORSettings[K]) => void): void {
+    if (this.#hasConferencing || !Object.hasOwn(UNASKED, name)) {
+      callback(this[name]);
+      return;
+    }
+    const read = guard(this, 'refreshStatic', (document?: XmlDocument) => this.#readConferencing(document));
+    const onAnswer = (document?: XmlDocument) => {
+      read(document);
+      callback(this[name]);
+    };
+    this.#server.sendBIX(this, onAnswer, 'bix', { settings: 'global;phone;password', show_timezones: 'true' });
+  }
+
+  /** The server's clock, in seconds with a fraction. No number before the server has told its time. */
+  getServerTime(): number {
+    return this.systemLoginTime + Date.now() / 1000 - this.#clockAtLogin;
+  }
+
+  /** Gives the signed-in user's limits, or nothing when the answer can't be read. */
+  getLocalUser(callback: (limits: LocalUserSettings | undefined) => void): void {
+    if (this.#limits) {
+      callback(this.#limits);
+      return;
+    }
+    const read = guard(this, 'eventHandler_sendBIXLocalUserSettings', (document?: XmlDocument) => {
+      this.#limits = this.#readLimits(document);
+      if (this.#limits) return this.#limits;
+      logger.info(
+        this.logCategory,
+        'eventHandler_sendBIXLocalUserSettings: No local user in user settings => Send default value',
+      );
+      return DEFAULT_LIMITS;
+    });
+    this.#server.sendBIX(this, (document) => callback(read(document)), 'bix', { settings: 'user' });
+  }
+
+  /** Another server answers from now on: nothing that was learnt of the last one holds. */
+  forgetServer(): void {
+    Object.assign(this, UNASKED);
+    this.#hasConferencing = false;
+    this.#limits = undefined;
+    this.federatedServers = [];
+  }
+
+  #announceChange(): void {
+    if (this.settingsChanged()) this.dispatch('onSettingsChange', [this]);
+  }
+
+  #readConferencing(document: XmlDocument | undefined): void {
+    const global = parser.parse(find('global', document)[0]);
+    if (!global) throw new Error('The answer holds no global settings');
+    this.#hasConferencing = true;
+    const { length, prefix } = global.access_code_definition.$attr;
+    this.accessCodeDef = { length: Number.parseInt(length, 10), prefix };
+    this.reservePorts = global.reserve_ports.$text === 'true';
+    this.emailDelim = global.email_delimiter.$text;
+    for (const name of ['is_client_request_proxied', 'webrtc_enabled'] as const) {
+      if (global[name]) this[name] = bool.parseBool(global[name].$text ?? '');
+    }
+    const { conf_audio_password_rules: audio, conf_web_password_rules: web, phones, timezones } = global;
+    if (audio) this.conf_audio_password_rules = texts(audio, ['min_length']);
+    if (web) {
+      this.conf_web_password_rules = texts(web, ['min_length', 'digit', 'lowercase', 'special', 'uppercase']);
+    }
+    if (phones) this.phones = listOf(phones.phone).map(readPhone);
+    if (timezones?.timezone) this.timezones = listOf(timezones.timezone).map(({ name }) => name.$text);
+    const features = global.$attr?.['feature_set'];
+    if (features !== undefined) this.featureSet = features.split('|');
+  }
+
+  #readLimits(document: XmlDocument | undefined): LocalUserSettings | undefined {
+    if (!document) throw new Error('The answer is empty');
+    const user = find('user', document)
+      .map((element) => parser.parse(element))
+      .find((candidate) => candidate?.username?.$text === this.username);
+    if (!user) return undefined;
+    const limits = { ...DEFAULT_LIMITS };
+    for (const name of ['max_sched_conf_duration', 'max_recurring_conf_duration', 'max_res_conf_duration'] as const) {
+      if (user[name]) limits[name] = Number(user[name].$text);
+    }
+    for (const name of ['require_audio_password', 'require_web_password'] as const) {
+      if (user[name]) limits[name] = bool.parseBool(user[name].$text ?? '');
+    }
+    return limits;
+  }
+}
+
+/** A child that may stand alone or repeat. */
+function listOf(children: XmlRecord | XmlRecord[] | undefined): XmlRecord[] {
+  return children ? [children].flat() : [];
+}
+
+function texts<K extends string>(record: XmlRecord, names: readonly K[]): Rules<K> {
+  return Object.fromEntries(names.map((name) => [name, record[name]?.$text])) as Rules<K>;
+}
+
+function readPhone({ $text = '', $attr = {} }: XmlRecord): ConferencePhone {
+  const { type = '', toll_free, in_invitations, promptset = '', sip } = $attr;
+  return {
+    phone: $text,
+    type,
+    tollFree: toll_free === 'true',
+    inInvitations: in_invitations === 'true',
+    promptset,
+    sip: sip === 'true',
+  };
+}
