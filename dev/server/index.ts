@@ -34,6 +34,8 @@ export type Route = (request: ServerRequest, reply: Reply) => void;
 export class CompanyServer {
   /** Every request that arrived, in order. */
   readonly requests: ServerRequest[] = [];
+  /** The host names that can't be reached: the company's own, for a phone that has left its network. */
+  readonly unreachable = new Set<string>();
   /** False while the network is down: nothing answers, and open answers break off. */
   #reachable = true;
   readonly #routes: { prefix: string; route: Route }[] = [];
@@ -56,7 +58,7 @@ export class CompanyServer {
   }
 
   handle(request: ServerRequest, reply: Reply): void {
-    if (!this.#reachable) {
+    if (!this.#reachable || this.unreachable.has(request.host)) {
       reply.cut();
       return;
     }
