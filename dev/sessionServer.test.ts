@@ -1,0 +1,255 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { getErrorHandler } from '../web/src/infrastructure/error';
+import { nodeHttp } from '../web/src/platform/node';
+import type { Reply } from './server';
+import { line } from './server/sessionServer';
+import { ADDRESS, type Session, startSession, wait } from './sessionTesting';
+
+let session: Session['session'];
+let server: Session['server'];
+let told: Session['told'];
+
+const BREAK = ['onLogout', 'attempting_reconnect', undefined];
+const silence = () => {};
+const late = (seconds: number) => (_command: unknown, reply: Reply) =>
+  setTimeout(() => reply.send(200, '', { 'Set-Cookie': 'zuk_session=0' }), seconds * 1000);
+const refuse = (_command: unknown, reply: Reply) => reply.send(500);
+
+describe('under a fake clock', () => {
+  beforeEach(async () => {
+    ({ session, server, told } = await startSession());
+    getErrorHandler(server);
+  });
+  afterEach(() => vi.useRealTimers());
+
+  function signIn(): void {
+    server.logIn();
+    wait(1);
+    told.length = 0;
+  }
+
+  test('a token signs the user in and opens the pipe', () => {
+    const publicInfo = { server: 'uc.example.com', username: 'al', password: 'é' };
+    server.setNetworkDomain(ADDRESS, publicInfo);
+    server.setRemoteWorker(true);
+    server.setCallDataFilters({ request_jeb_leg_data: 'anonymous;state' });
+    server.setKeepAlive('10');
+    server.logIn();
+    wait(1);
+    expect(told).toEqual([['onLogin', false]]);
+    expect(session.commands.map(({ action, request }) => [action, request.headers['authorization']])).toEqual([
+      ['signin', 'Basic YWw6w6k='],
+      ['open_server_interface', 'Basic YWw6w6k='],
+    ]);
+    expect(session.commands[0]?.request.body).toBe('action=signin&external_auth_cookie=KVUCSSO%3Dsid-4711');
+    expect(session.commands[1]?.request.query.replace(/x=[\d.]+/, 'x=')).toBe(
+      'action=open_server_interface&api_scope=QadEvt4Mdw&optimization=keepalive_interval%3D15&x=' +
+        '&push_params=client_type%3DQOR%3Bjeb_events%3Dall&request_jeb_leg_data=anonymous%3Bstate&mode=simple',
+    );
+  });
+
+  test('a silent pipe is repaired, waiting longer and longer until the server answers', () => {
+    signIn();
+    let start = 0;
+    const probes: number[] = [];
+    session.answer('display', (_command, reply) => {
+      probes.push(Math.floor((Date.now() - start) / 1000));
+      reply.send(500);
+    });
+    server.subscribe(undefined, 'EndSession', () => {
+      start ||= Date.now();
+    });
+    wait(209);
+    expect(told).toEqual([]);
+    wait(1);
+    expect(told).toEqual([BREAK]);
+    wait(140);
+    expect(probes).toEqual([5, 6, 8, 11, 15, 19, 24, 29, 34, 39, 49, 59, 69, 79, 99, 119, 139]);
+    session.answer('display', '');
+    told.length = 0;
+    wait(20);
+    expect(told).toEqual([['onLogin', true]]);
+    // The session that follows starts with the first delay again.
+    session.pipe?.end();
+    wait(4);
+    expect([told.pop(), session.count('signin')]).toEqual([BREAK, 2]);
+    wait(2);
+    expect([told.pop(), session.count('signin')]).toEqual([['onLogin', true], 3]);
+  });
+
+  test('keep-alive messages hold the session for days', () => {
+    signIn();
+    for (let hour = 0; hour < 72; hour++) {
+      for (let minute = 0; minute < 60; minute += 2) {
+        session.push('KeepAlive', 120);
+        wait(120);
+      }
+    }
+    expect([told, session.count('signin'), session.count('bix_user_settings')]).toEqual([[], 1, 72]);
+  });
+
+  test('the connection probe asks the pipe for a sign of life', () => {
+    signIn();
+    const onDead = vi.fn();
+    server.doKeepAliveQAD(onDead);
+    wait(16);
+    expect([onDead.mock.calls.length, told]).toEqual([0, []]);
+    session.answer('prepare_for_relogin', '');
+    server.doKeepAliveQAD(onDead);
+    wait(16);
+    expect([onDead.mock.calls.length, told]).toEqual([1, [BREAK]]);
+  });
+
+  test('a failed command starts the probe, one that was cleared away does not', () => {
+    signIn();
+    session.answer('slow', silence);
+    session.answer('broken', refuse);
+    server.send(undefined, undefined, 'broken');
+    wait(1);
+    expect(session.count('prepare_for_relogin')).toBe(1);
+    server.send(undefined, undefined, 'slow');
+    server.breakAndDoNotRepairEventPipe();
+    wait(1);
+    expect(session.count('prepare_for_relogin')).toBe(1);
+  });
+
+  test.each([
+    ['the server ends the session', () => session.push('EndSession', 'server_restart', 1, 7), 'server_restart', 7],
+    ['the pipe is broken on purpose', () => server.breakEventPipe(), 'attempting_reconnect', undefined],
+  ])('when %s, the repair is told first, and then the reason', (_name, end, reason, errno) => {
+    signIn();
+    end();
+    wait(1);
+    expect(told).toEqual([BREAK, ['onLogout', reason, errno]]);
+    wait(5);
+    expect(told.at(-1)).toEqual(['onLogin', true]);
+  });
+
+  const nothing = () => {};
+  const cut = () => session.pipe?.cut();
+  test.each([
+    ['while the sign-in waits', () => session.answer('signin', silence), nothing],
+    ['while the sign-in is slow', () => session.answer('signin', late(2)), nothing],
+    ['after a refused sign-in', () => session.answer('signin', refuse), nothing],
+    ['while the pipe opens', () => session.answer('open_server_interface', silence), nothing],
+    ['after the first data', () => session.greeting.splice(1), nothing],
+    ['when signed in', nothing, nothing],
+    ['during the last wait for a keep-alive', nothing, () => wait(190)],
+    ['while a repair waits', nothing, cut],
+    ['while a repair asks', () => session.answer('display', silence), () => [cut(), wait(6)]],
+    ['while a restore is planned', nothing, () => session.push('HandleError', 'not_signed_in')],
+  ])('after a sign-out %s, nothing signs in again', (_name, prepare, goOn) => {
+    prepare();
+    signIn();
+    goOn();
+    wait(0.5);
+    told.length = 0;
+    session.answer('signout', silence);
+    server.logOut();
+    const count = session.count('signin');
+    wait(1000);
+    server.forceRestartKeepAlive();
+    wait(1000);
+    expect([session.count('signin'), told]).toEqual([count, [['onLogout', 'logout', undefined]]]);
+  });
+
+  test('a sign-in without an answer fails once, and not when a newer one has begun', () => {
+    session.answer('signin', silence);
+    server.logIn();
+    wait(41);
+    server.logIn();
+    wait(41);
+    expect(told).toEqual([]);
+    wait(200);
+    expect(told).toEqual([['onLoginError', 'timeout', undefined]]);
+    // An answer just in time is a success.
+    session.answer('signin', late(41));
+    told.length = 0;
+    server.logIn();
+    wait(60);
+    expect(told).toEqual([['onLogin', false]]);
+  });
+
+  test.each([
+    ['refused', () => session.answer('signin', 'SIP/2.0 400 Bad SIP')],
+    ['followed by a pipe that never speaks', () => session.answer('open_server_interface', refuse)],
+  ])('a sign-in that is %s has failed', (_name, prepare) => {
+    prepare();
+    server.logIn();
+    wait(1.9);
+    expect(told).toEqual([]);
+    wait(100);
+    expect([told, session.count('signin')]).toEqual([[['onLoginError', 'timeout', undefined]], 1]);
+  });
+
+  test('a session that the server no longer knows is restored', () => {
+    signIn();
+    session.push('HandleError', 'not_signed_in');
+    wait(1);
+    expect(told).toEqual([['onLogout', 'eventPipe_Manualy_Stopped', undefined]]);
+    wait(10);
+    expect(told.slice(1)).toEqual([BREAK, ['onLogin', true]]);
+  });
+
+  test('background mode closes the pipe and opens it again', () => {
+    signIn();
+    const network = server.getNetwork();
+    network.setBackgroundMode(true);
+    network.setBackgroundMode(true);
+    wait(300);
+    expect([told, session.count('signin')]).toEqual([[['onLogout', 'eventPipe_Manualy_Stopped', undefined]], 1]);
+    network.setBackgroundMode(false);
+    wait(6);
+    expect(told.at(-1)).toEqual(['onLogin', true]);
+  });
+
+  test('what is no message is logged and skipped', () => {
+    server.enableLog = true;
+    signIn();
+    const heard: unknown[] = [];
+    server.subscribe(undefined, 'ClientMessage', (...args) => heard.push(args));
+    const bad = ['<html>', 'x', '', 'Server.Unknown(1);', 'Server.ClientMessage("secret);', 'Server.log("x");'];
+    bad.push('Server.ClientMessage("\u0001");', 'Server.ClientMessage(alert(1));', 'Server.ClientMessage("a");\r');
+    for (const text of bad) session.pipe?.write(`${text}\n${line('ClientMessage', 'al', 'Al', 1, text)}`);
+    wait(1);
+    expect(heard).toEqual(bad.map((text) => ['al', 'Al', 1, text]));
+    const skipped = server.logData.filter((text) => text.includes('Ignore it.')).map((text) => text.slice(-30));
+    expect(skipped).toEqual([
+      expect.stringContaining('(no name, 6 characters)'),
+      expect.stringContaining('(Unknown, 18 characters)'),
+      expect.stringContaining('(ClientMessage, 30 characters)'),
+      expect.stringContaining('(log, 16 characters)'),
+      expect.stringContaining('(ClientMessage, 26 characters)'),
+      expect.stringContaining('(ClientMessage, 31 characters)'),
+      expect.stringContaining('(no name, 27 characters)'),
+    ]);
+  });
+});
+
+test('over a network, lines arrive whole however they are cut', async () => {
+  const started = await startSession(async (company) => ({
+    http: nodeHttp({ 'uc.example.com': await company.listen() }),
+  }));
+  ({ session, server, told } = started);
+  const heard: string[] = [];
+  server.subscribe(undefined, 'ClientMessage', (_from, _alias, _id, message) => heard.push(message));
+  server.logIn();
+  await expect.poll(() => told).toEqual([['onLogin', false]]);
+
+  const bytes = new TextEncoder().encode(
+    line('ClientMessage', 'al', 'Al', 1, 'é😀') + line('ClientMessage', 'al', 'Al', 2, 'b'),
+  );
+  for (const byte of bytes) {
+    session.pipe?.write(Uint8Array.of(byte));
+    await new Promise((resolve) => setTimeout(resolve, 1));
+  }
+  const long = 'a"\\\t€'.repeat(2_000_000);
+  session.push('ClientMessage', 'al', 'Al', 3, long);
+  await expect.poll(() => heard.length, { timeout: 10_000 }).toBe(3);
+  expect(heard.slice(0, 2)).toEqual(['é😀', 'b']);
+  expect(heard[2] === long).toBe(true);
+
+  server.logOut();
+  await expect.poll(() => told.at(-1)).toEqual(['onLogout', 'logout', undefined]);
+  await started.company.close();
+});

@@ -1,0 +1,118 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { CompanyServer, type Reply } from '../../../../dev/server';
+import { startPlatform } from '../../../../dev/testing';
+import { CAjaxQueue } from '.';
+
+let queue: CAjaxQueue;
+let replies: Reply[];
+let company: CompanyServer;
+/** The address's name, and what its callback got. */
+let answers: unknown[][];
+let log: string[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  company = new CompanyServer();
+  replies = [];
+  company.route('/', (_request, reply) => replies.push(reply));
+  startPlatform({ http: company.client() });
+  log = [];
+  queue = new CAjaxQueue((line) => log.push(line));
+  answers = [];
+  return () => vi.useRealTimers();
+});
+
+const wait = (seconds: number) => vi.advanceTimersByTime(seconds * 1000);
+const arrived = () => company.requests.map(({ path }) => path.slice(1));
+function send(name: string, body = '', timeout?: number): void {
+  queue.send((...answer) => answers.push([name, ...answer]), `https://uc.example.com/${name}`, body, 'text', timeout);
+}
+
+test('requests leave one after the other', () => {
+  for (const name of ['a', 'b', 'c']) send(name, `password=se(cret&x=${name}`);
+  wait(1);
+  expect(arrived()).toEqual(['a']);
+  replies[0]?.send(200, 'yes');
+  wait(1);
+  replies[1]?.send(404, 'no');
+  wait(1);
+  expect(arrived()).toEqual(['a', 'b', 'c']);
+  expect(answers).toEqual([
+    ['a', 'yes', true, 'onreadystatechange'],
+    ['b', '', false, 'error'],
+  ]);
+  expect(company.requests[0]).toMatchObject({ method: 'POST', body: 'password=se(cret&x=a' });
+  expect(company.requests[0]?.query).toMatch(/^_nocachex=\d+$/);
+  expect(log.join()).toContain('password=XXXXXX&x=a');
+  expect(log.join()).not.toContain('cret');
+});
+
+test('a slow request is set aside, and its late answer leaves the next one alone', () => {
+  for (const name of ['slow', 'next', 'last']) send(name);
+  wait(5.1);
+  expect(arrived()).toEqual(['slow', 'next']);
+  replies[0]?.send(500);
+  wait(4.8);
+  expect([answers.length, arrived()]).toEqual([1, ['slow', 'next']]);
+  wait(0.2);
+  expect(arrived()).toEqual(['slow', 'next', 'last']);
+  // The failed one had an abort timer: it is told once.
+  wait(130);
+  expect(answers.map(([name, , , reason]) => [name, reason])).toEqual([
+    ['slow', 'error'],
+    ['next', 'abort'],
+    ['last', 'abort'],
+  ]);
+});
+
+test('a request without an answer is aborted when its own time is up', () => {
+  send('usual');
+  send('short', '', 10);
+  wait(19.9);
+  expect(answers).toEqual([]);
+  wait(0.2);
+  expect(answers).toEqual([['short', '', false, 'abort']]);
+  wait(105);
+  expect(answers[1]).toEqual(['usual', '', false, 'abort']);
+});
+
+test('clearing ends everything, and refuses what is sent meanwhile', () => {
+  for (const name of ['aside', 'running', 'waiting']) {
+    const again = () => queue.send((...answer) => answers.push(['again', ...answer]), 'https://uc.example.com/again');
+    queue.send((_text, _success, reason) => {
+      answers.push([name, reason]);
+      again();
+    }, `https://uc.example.com/${name}`);
+  }
+  wait(6);
+  queue.clearAll();
+  const refused = ['again', '', false, 'clearAllInProgress'];
+  expect(answers).toEqual([
+    ['running', 'abort'],
+    refused,
+    ['waiting', 'clearAllInProgress'],
+    refused,
+    ['aside', 'abort'],
+    refused,
+  ]);
+  wait(300);
+  expect([answers.length, arrived()]).toEqual([6, ['aside', 'running']]);
+});
+
+test('a callback that fails holds nothing up, and XML comes as a document', () => {
+  queue.send(() => {
+    throw new Error('oops');
+  }, 'https://uc.example.com/a');
+  queue.send(
+    (answer) => answers.push([typeof answer === 'object' && answer.documentElement.tagName]),
+    'https://uc.example.com/b',
+    '',
+    'xml',
+  );
+  wait(1);
+  replies[0]?.send(200);
+  wait(1);
+  replies[1]?.send(200, '<x/>');
+  wait(1);
+  expect(answers).toEqual([['x']]);
+});
