@@ -345,7 +345,7 @@ export class CNetwork {
       if (name !== 'KeepAlive') this.#dispatcher.qorEvent(name, args);
     };
     const counted = (...args: unknown[]) => {
-      this.#statistics?.gotEvent(name, String(args).length);
+      this.#statistics?.gotEvent(name, JSON.stringify(args).length);
       handle(...args);
       this.#statistics?.eventCompleted(name);
     };
