@@ -16,7 +16,7 @@ export function textOf(scope: XmlScope): string {
 }
 
 /** A record described by a table of its members; its type comes from the table. */
-export function record<T extends Record<string, unknown>>(
+export function record<T extends object>(
   members: {
     readonly [K in keyof T]: XmlReader<T[K]>;
   },

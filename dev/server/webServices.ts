@@ -1,0 +1,273 @@
+import { basicAuthorization } from '../../web/src/infrastructure/authorization';
+import { find, first, list, text, textOf } from '../../web/src/infrastructure/xmlReader';
+import { el, fill, type SOAPObject, serialize, type XmlContent } from '../../web/src/infrastructure/xmlWriter';
+import { ranksAbove } from '../../web/src/infrastructure/ZUK/versions';
+import type { XmlElement } from '../../web/src/platform';
+import { parseXml } from '../../web/src/platform/node';
+import type { CompanyServer, Reply, Route, ServerRequest } from '.';
+
+/** A SOAP request: its body's element, to be read with the XML readers. */
+export interface Question {
+  readonly login: string;
+  readonly request: ServerRequest;
+  readonly body: XmlElement & { readonly namespaceURI: string | null };
+}
+
+export interface RestQuestion {
+  readonly login: string;
+  readonly request: ServerRequest;
+  readonly json: unknown;
+}
+
+/** An answer that refuses. */
+export class Refusal {
+  readonly code: string;
+  readonly comment: string;
+  readonly status: number;
+
+  constructor(code: string, comment = '', status = 400) {
+    this.code = code;
+    this.comment = comment;
+    this.status = status;
+  }
+}
+
+type Answers<Q, A> = A | Refusal | ((question: Q) => A | Refusal);
+
+/** The company's own address, and the one for users outside, behind a gate with credentials. */
+export const PRIVATE = 'uc.example.com';
+export const PUBLIC = 'gate.example.com';
+export const GATE = { server: PUBLIC, username: 'outside', password: 'in!' };
+
+const LOCATOR = 'ZukLocator';
+const SESSION_SERVER = 'Crewdeck QAD';
+
+/** The paths of the services' namespaces by version. Each version has an address of its own. */
+const SERVICES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  DeviceManagement: { '7.0': '' },
+  ZukApiFramework: {
+    '7.0': '2009/10/01/zuk/apiframeworkServiceSchema',
+    '7.1': '2011/12/01/zuk/apiframeworkServiceSchema',
+  },
+  ZukTelephony: { '7.0': '2009/10/01/zuk/telephonyServiceSchema', '7.1': '2011/12/01/zuk/telephonyServiceSchema' },
+  ZukCommunicationLog: { '7.0': '2009/10/01/zuk/communicationLogServiceSchema' },
+  ZukFep: { '7.0': '2009/10/01/zuk/fepServiceSchema' },
+  ZukEventSummary: { '7.0': '2009/10/01/zuk/eventSummaryServiceSchema' },
+  ZukMessaging: { '7.0': '2009/10/01/zuk/messagingServiceSchema' },
+  ZukNumbering: { '7.0': '2010/01/29/zuk/numberingServiceSchema' },
+  ZukInstantMessaging: { '7.0': '2010/06/23/zuk/imServiceSchema' },
+  ZukPresence: { '7.0': '2009/10/16/zuk/presenceServiceSchema' },
+  ZukContactProfile: {
+    '7.0': '2009/10/01/zuk/contactprofileServiceSchema',
+    '7.3': '2012/10/08/zuk/contactprofileServiceSchema',
+  },
+  ZukRoutingManagement: { '7.1': '2011/10/03/zuk/routingManagementServiceSchema' },
+  ZukUserProfile: {
+    '7.3': '2012/09/29/zuk/userProfileServiceSchema',
+    '8.1': '2013/02/04/zuk/userProfileServiceSchema',
+  },
+  ZukSupervision: { '7.3': '2012/01/01/zuk/supervisionServiceSchema' },
+  ZukManagerAssistant: { '7.3': '2009/10/05/zuk/managerAssistantServiceSchema' },
+  ZukContactList: { '7.1': '2009/11/12/zuk/contactListServiceSchema' },
+  ZukCallBackRequest: { '7.3': '2010/04/13/zuk/cbrequest' },
+  [SESSION_SERVER]: {},
+};
+
+const REST_SERVICES = ['Comlog', 'Routing', 'Telephony', 'State', 'Devices', 'Supervision', 'Users'];
+
+/** The company server's web services: the locator, the framework service, the REST session, and what tests add. */
+export class WebServices {
+  /** The version of the services' API, and the product's major version. */
+  api: string;
+  product: string;
+  readonly passwords: Record<string, string> = { al: 'pw' };
+  /** What the framework service tells of each user. */
+  account: XmlContent = [
+    el('loginName', 'al'),
+    el('firstName', 'Al'),
+    el('name', 'Bundy'),
+    el('phoneNumber', '5000'),
+    el('mail', 'al@example.com'),
+    el('devices', { id: 'desk1', type: 'DESKPHONE', label: 'Desk', subType: '' }),
+  ];
+  /** The services that the users may not use. */
+  readonly forbidden = new Set<string>();
+  /** The live sessions, each with its user and the time of its end. */
+  readonly #sessions = new Map<string, { login: string; idle: number; end: number }>();
+  readonly #actions = new Map<string, Answers<Question, XmlContent>>();
+  readonly #operations = new Map<string, Answers<RestQuestion, unknown>>();
+  #lastSession = 0;
+
+  constructor(server: CompanyServer, { api = '8.1', product = '11' } = {}) {
+    this.api = api;
+    this.product = product;
+    server.route(
+      '/api/services',
+      this.#guarded((request, reply) => this.#answerSoap(request, reply)),
+    );
+    server.route(
+      '/api/rest',
+      this.#guarded((request, reply) => this.#answerRest(request, reply)),
+    );
+    server.route(
+      '/UnifiedLogin/hello',
+      this.#guarded((request, reply) => this.#sayHello(request, reply)),
+    );
+
+    this.soap('ZukApiFramework', 'getFrameworkAccountInfo', () => this.account);
+    this.soap('ZukApiFramework', 'restartSessionTimer', undefined);
+    this.soap('ZukApiFramework', 'setSessionTimerValue', ({ body }) => {
+      const session = this.#sessions.get(first('fwSessionId')(body));
+      if (session) session.idle = Number(text('value')(body)) * 1000;
+      return undefined;
+    });
+    this.soap('ZukApiFramework', 'logout', ({ body }) => {
+      this.#sessions.delete(text('fwSessionId')(body));
+      return undefined;
+    });
+    this.rest('GET', '/1.0/sessions', () => ({
+      services: REST_SERVICES.map((serviceName) => {
+        return { serviceName, serviceVersion: '1.0', relativeUrl: `/${serviceName.toLowerCase()}` };
+      }),
+    }));
+    this.rest('DELETE', '/1.0/sessions', undefined);
+  }
+
+  /** Says how an action of a SOAP service is answered: with the content of its response, or with a refusal. */
+  soap(service: string, action: string, answer: Answers<Question, XmlContent>): void {
+    this.#actions.set(`${service} ${action}`, answer);
+  }
+
+  /** Says how a REST operation is answered, named by its path below "/api/rest": with JSON, or with a refusal. */
+  rest(method: string, path: string, answer: Answers<RestQuestion, unknown>): void {
+    this.#operations.set(`${method} ${path}`, answer);
+  }
+
+  /** Opens a session without a password, as another program of the user's does before a single sign-on. */
+  openSession(login: string): string {
+    const id = `fws-${++this.#lastSession}-${login}`;
+    const idle = 600_000;
+    this.#sessions.set(id, { login, idle, end: Date.now() + idle });
+    return id;
+  }
+
+  /** Ends all sessions, as a restart of the server does. */
+  loseSessions(): void {
+    this.#sessions.clear();
+  }
+
+  /** The ids of the live sessions. */
+  get sessions(): string[] {
+    return [...this.#sessions.keys()];
+  }
+
+  /** The gate lets in whoever knows its credentials; inside the company there is none. */
+  #guarded(route: Route): Route {
+    return (request, reply) => {
+      const { authorization } = request.headers;
+      const locked =
+        request.host.startsWith(PUBLIC) && authorization !== basicAuthorization(GATE.username, GATE.password);
+      if (locked) reply.send(401, 'Who are you?');
+      else route(request, reply);
+    };
+  }
+
+  #answerSoap(request: ServerRequest, reply: Reply): void {
+    const [service = '', version = ''] = request.path.split('/').slice(3);
+    if (!service) {
+      reply.send(200, 'The services');
+      return;
+    }
+    const path = service === LOCATOR ? '2009/10/01/zuk/locatorServiceSchema' : SERVICES[service]?.[version];
+    const body = find('Body', parseXml(request.body).document)[0]?.firstChild as Question['body'] | null | undefined;
+    if (!path || body?.namespaceURI !== `http://${PRIVATE}/ruv/ns/${path}`) {
+      reply.send(500, serialize(el('Fault', { faultstring: `Not a question to ${request.path}` })));
+      return;
+    }
+    const action = body.localName.replace(/Request$/, '');
+    const answer = this.#act(service, action, { body, request, login: '' });
+    const refused = answer instanceof Refusal;
+    const response = el(`${action}Response`, [el('resultCode', refused ? answer.code : 'SUCCESS')]);
+    fill(response, refused ? { comment: answer.comment } : answer);
+    reply.send(200, serialize(el('Envelope', [el('Body', [response])])), { 'Content-Type': 'text/xml;charset=utf-8' });
+  }
+
+  #act(service: string, action: string, question: Question): XmlContent | Refusal {
+    const { body } = question;
+    if (service === LOCATOR) return this.#locate(action, body);
+    if (action === 'login') return this.#logIn(text('loginName')(body), text('password')(body));
+    const ids = list('fwSessionId', textOf)(body);
+    const opening = action === 'openFrameworkSession';
+    const login = this.#userOf(ids[opening ? 1 : 0]);
+    if (!login) return new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'There is no such session');
+    if (opening) return { fwSessionId: ids[1] };
+    const answer = this.#actions.get(`${service} ${action}`) ?? new Refusal('ERROR_UNEXPECTED', `No action ${action}`);
+    return typeof answer === 'function' ? answer({ ...question, login }) : answer;
+  }
+
+  #logIn(login: string, password: string): XmlContent | Refusal {
+    if (this.passwords[login] !== password) return new Refusal('ERROR_AUTHENTICATION_FAILED', 'Wrong name or password');
+    return { fwSessionId: this.openSession(login) };
+  }
+
+  #locate(action: string, body: XmlElement): XmlContent | Refusal {
+    if (action === 'getServicesTags') return [...Object.keys(SERVICES), LOCATOR].map((tag) => el('tags', tag));
+    if (action === 'getServicesLocation') {
+      return list('tags', textOf)(find('tags', body)).flatMap((tag) => this.#locationsOf(tag));
+    }
+    return [
+      el('productName', 'UC'),
+      el('productType', 'KV'),
+      el('productVersion', { majorVersion: this.product, minorVersion: '0' }),
+      el('productAPIVersion', this.api),
+      el('inHAMode', 'false'),
+    ];
+  }
+
+  /** Every service is offered in the API's own version too, which clients may not speak. */
+  #locationsOf(tag: string): SOAPObject[] {
+    const offered = Object.keys(SERVICES[tag] ?? {}).filter((version) => !ranksAbove(version, this.api));
+    return [...new Set([...offered, this.api])].map((serviceVersion) => {
+      const path = tag === SESSION_SERVER ? '' : `/api/services/${tag}/${serviceVersion}`;
+      const [publicUrl, privateUrl] = [PUBLIC, PRIVATE].map((host) => `https://${host}${path}`);
+      const rights = String(!this.forbidden.has(tag));
+      return el('locations', { serviceName: tag, serviceVersion, rights, publicUrl, privateUrl });
+    });
+  }
+
+  /** Whose session it is. With each question its idle time begins anew. */
+  #userOf(id = ''): string | undefined {
+    const session = this.#sessions.get(id);
+    if (!session || session.end < Date.now()) return undefined;
+    session.end = Date.now() + session.idle;
+    return session.login;
+  }
+
+  #sayHello(request: ServerRequest, reply: Reply): void {
+    const id = new URLSearchParams(request.query).get('VopUserId') ?? '';
+    if (this.#userOf(id)) reply.send(200, '<p>Hello</p>', { 'Set-Cookie': `rest=${encodeURIComponent(id)}; Path=/` });
+    else reply.send(401);
+  }
+
+  #answerRest(request: ServerRequest, reply: Reply): void {
+    const path = request.path.slice('/api/rest'.length);
+    if (!path) {
+      sendJson(reply, 200, { serverInfo: { productVersion: this.product } });
+      return;
+    }
+    const cookie = /rest=([^;]+)/.exec(request.headers['cookie'] ?? '')?.[1];
+    const login = this.#userOf(decodeURIComponent(cookie ?? ''));
+    const answer = login
+      ? (this.#operations.get(`${request.method} ${path}`) ?? new Refusal('NOT_FOUND', `No operation ${path}`, 404))
+      : new Refusal('FORBIDDEN', 'There is no such session', 403);
+    const json: unknown = request.body ? JSON.parse(request.body) : undefined;
+    const data = typeof answer === 'function' ? answer({ login, request, json }) : answer;
+    if (data instanceof Refusal) sendJson(reply, data.status, { type: data.code, helpMessage: data.comment });
+    else if (data === undefined) reply.send(204);
+    else sendJson(reply, 200, data);
+  }
+}
+
+function sendJson(reply: Reply, status: number, data: unknown): void {
+  reply.send(status, JSON.stringify(data), { 'Content-Type': 'application/json' });
+}

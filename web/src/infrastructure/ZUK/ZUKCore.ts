@@ -1,0 +1,381 @@
+import type { HttpAnswer, XmlNode } from '../../platform';
+import { frontEnd } from '../frontEnds';
+import { logger } from '../logging';
+import { guard, operation } from '../operation';
+import type { ServiceError } from '../outcome';
+import { keepSecret } from '../secrets';
+import { outline, text } from '../xmlReader';
+import { decodeXml, el, encodeXml, type SOAPObject } from '../xmlWriter';
+import { type Account, type Device, isPyxAccount, readAccount, readDeviceStates, UPDATED } from './account';
+import { Addresses } from './addresses';
+import { ClientRegistry } from './clients';
+import { Discovery, type PublicInfo, type PyxServers, type ServerInfo } from './discovery';
+import { HTTPProxy } from './HTTPProxy';
+import type { Hub, Notice } from './hub';
+import { type HostTimer, KeepAlive, type KeepAliveDone } from './keepAlive';
+import { SOAPProxy, type SoapDocument } from './SOAPProxy';
+import { Session } from './session';
+import { ranksAbove } from './versions';
+
+/** Seconds after which the server ends an idle session. */
+const SESSION_TIMER = 1800;
+
+/**
+ * The session with the server's web services: finds them, logs in, holds the session open and replaces a lost one. It
+ * also holds the client of each service, and announces on its hub what happens.
+ */
+export class ZUKCore extends ClientRegistry {
+  readonly logCategory = logger.Category.zukCore;
+  readonly E_READY = 'ZUK.ready';
+  readonly E_LOCATORS_LOADED = 'ZUK.locators_loaded';
+  readonly E_LOGIN_IN_PROGRESS = 'ZUK.login_in_progress';
+  readonly E_LOGIN_ERROR = 'ZUK.login_error';
+  readonly E_LOGIN_PWD_TO_CHANGE = 'ZUK.login_pwd_change';
+  readonly E_SERVICE_UNAVAILABLE = 'ZUK.service_unavailable';
+  readonly E_DISCONNECT = 'ZUK.disconnect';
+  readonly E_LOGOUT = 'ZUK.logout';
+  readonly E_REST_LOCATORS_LOAD_FAILED = 'ZUK.rest_locators_load_failed';
+  readonly #session = new Session(() => this.getApiFwk());
+  readonly #addresses = new Addresses();
+  readonly #keepAlive: KeepAlive;
+  readonly #discovery: Discovery;
+
+  constructor(applicationType?: string) {
+    super();
+    const { keepAlivePeriod } = frontEnd(applicationType);
+    this.#keepAlive = new KeepAlive(this.#session, this.#addresses, () => this.getApiFwk(), keepAlivePeriod);
+    this.#discovery = new Discovery(this, this.#session, this.#addresses, this.#keepAlive);
+    const hub = this.getHub();
+    for (const topic of [
+      this.E_READY,
+      this.E_LOCATORS_LOADED,
+      this.E_LOGIN_IN_PROGRESS,
+      this.E_LOGIN_ERROR,
+      this.E_LOGIN_PWD_TO_CHANGE,
+      this.E_SERVICE_UNAVAILABLE,
+      this.E_DISCONNECT,
+      this.E_LOGOUT,
+      this.E_REST_LOCATORS_LOAD_FAILED,
+    ] as const) {
+      hub.add(topic);
+    }
+    for (const client of this.allClients()) client.addEvents?.(hub);
+    SOAPProxy.coreFrameworkSuccessHandler = () => this.#keepAlive.onAnswer();
+    SOAPProxy.coreFrameworkErrorHandler = (...error) => this.#keepAlive.onError(...error);
+    const credentials = () => this.#addresses.get_PUBLIC_ADDRESS_INFOS();
+    SOAPProxy.coreget_PUBLIC_ADDRESS_INFOS = credentials;
+    HTTPProxy.coreget_PUBLIC_ADDRESS_INFOS = credentials;
+    HTTPProxy.coreIsOwnAddress = (url) => this.#addresses.isOwn(url);
+  }
+
+  // Logging in and out
+
+  /** Logs in, after discovery: with name and password, or on a session that a single sign-on has opened. */
+  @operation()
+  start(
+    privateInfo: { server?: string; username?: string; password?: string } | undefined,
+    _publicInfo?: PublicInfo,
+    kerberosInfo?: { fwSessionId: string },
+  ): void {
+    this.#keepAlive.allow();
+    if (!privateInfo) {
+      logger.error(this.logCategory, 'ERROR in ZUKCore::start : No login (privateInfo) info');
+      return;
+    }
+    const { account } = this.#session;
+    account.username = privateInfo.username || account.username;
+    account.pwd = privateInfo.password || account.pwd;
+    account.kerberosSessionId = kerberosInfo?.fwSessionId;
+    keepSecret(account.kerberosSessionId);
+    this.startLogin();
+  }
+
+  @operation()
+  startLogin(): void {
+    this.#keepAlive.allow();
+    this.#session.logIn((...answer) => this.#onLoginResult(...answer), false);
+  }
+
+  @operation()
+  #onLoginResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
+    const { kerberosSessionId } = this.#session.account;
+    this.#debug(`Login result${kerberosSessionId ? ' Kerberos' : ''} ... ${status}`);
+    const toChange = status === 'SUCCESS_PWD_TO_CHANGE';
+    if (status !== SOAPProxy.OK && !toChange) {
+      this.#discovery.processServicesError('FWK_SERVICE_LOGIN', document, detail);
+      return;
+    }
+    const id = (!toChange && kerberosSessionId) || text('fwSessionId')(document);
+    this.#session.set(id ? { id } : 'due');
+    if (toChange) {
+      this.getHub().send('ZUK.login_pwd_change', { code: 'You have to change the default password' });
+      return;
+    }
+    if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressAccountInfo';
+    const framework = this.getApiFwk();
+    framework.getFwkInfos(this.#session.current((document, status) => this.#onFwkInfosResult(document, status)));
+    this.client('Fep')?.initStatics?.();
+    framework.setSessionTimerValue(id, SESSION_TIMER, () => this.#keepAlive.doKeepAlive());
+  }
+
+  @operation()
+  #onFwkInfosResult(document: SoapDocument | undefined, status: string): void {
+    this.#debug(`FrameworkAccountInfo result ... ${status}`);
+    if (status !== SOAPProxy.OK) {
+      logger.info(this.logCategory, `!!! CATCH ERROR in ZUKCore::onFwkInfosResult : ${status}`);
+      return;
+    }
+    const { account } = this.#session;
+    readAccount(account, document);
+    this.#debug(`FrameworkAccountInfo USER_INFOS: ${logger.stringifyJSON({ ...account, pwd: undefined })}`);
+    this.refreshDevicesState();
+    this.#keepAlive.arm();
+    this.getHub().send('ZUK.ready');
+  }
+
+  @operation()
+  refreshDevicesState(callback?: () => void): void {
+    const { account, sid } = this.#session;
+    const answered = guard(this, 'onGetDevicesStateResult', (document: SoapDocument | undefined, status: string) => {
+      if (status === SOAPProxy.OK) {
+        for (const id of readDeviceStates(this.#session.account, document)) {
+          const place = 'ZUKCore::onGetDevicesStateResult';
+          logger.warn(this.logCategory, `${place} : no state is defined for device=${id}`);
+        }
+        this.#debug(`devicesList : ${JSON.stringify(this.getDevices())}`);
+      } else this.#debug(`ZUKCore::onGetDevicesStateResult error: ${status}`);
+      callback?.();
+    });
+    this.client('Telephony')?.getDevicesState?.(sid || '', account.username ?? '', answered);
+  }
+
+  /** The gate of every web-service operation: replaces a lost session before the step runs. */
+  @operation()
+  callZukMethod(calleeName: string, cb?: (error?: Partial<ServiceError>) => void): void {
+    const text = '!!! CATCH ERROR in ZUKCore::callZukMethod() : ';
+    const step = cb && guard(this, 'callZukMethod', cb, { text });
+    const { state } = this.#session;
+    if (state === 'due') {
+      this.#debug(`calleeName : ${calleeName}, Session id = 0, login calling ..`);
+      this.#keepAlive.relogin((error) => step?.(error));
+    } else if (typeof state !== 'object') {
+      this.#debug(`calleeName : ${calleeName}, never connected to the web services : the session is ${state}`);
+      step?.();
+    } else if (step) step();
+    else logger.error(this.logCategory, `calleeName : ${calleeName}, there is no callback to call`);
+  }
+
+  /** Logs out. The callback travels with "ZUK.logout". */
+  @operation()
+  stop(callback?: () => void): void {
+    this.#debug('Stop called, will quit...');
+    this.#session.outdate();
+    this.#keepAlive.breakAndDoNotRestartKeepAlive();
+    this.#debug('Stop REST connection.');
+    HTTPProxy.clearAll();
+    if (typeof this.#session.state !== 'object') {
+      this.#ZUKStop(callback);
+      return;
+    }
+    this.getApiFwk().logout((document, status) => {
+      this.#debug(`Logout result ... ${status}`);
+      const failed = status !== SOAPProxy.OK;
+      this.#ZUKStop(callback, failed ? { code: status, comment: text('comment')(document) } : undefined);
+    });
+  }
+
+  @operation()
+  #ZUKStop(cb?: () => void, error?: Notice): void {
+    this.#keepAlive.stopReachabilityTest();
+    this.#keepAlive.breakAndDoNotRestartKeepAlive();
+    this.#session.restart('stopped');
+    this.#debug('ZUKStop  sessionId is reset to null => clean is OK ; no more reconnection');
+    for (const client of this.allClients()) client.stop?.();
+    this.getHub().send('ZUK.logout', { ...error, cb });
+  }
+
+  /** The session's id, or 0 when the next operation is to log in again. */
+  @operation()
+  setUSER_INFOS(sid: string | 0): void {
+    this.#session.set(sid ? { id: sid } : 'due');
+  }
+
+  /** Takes over what the server has changed of the account. */
+  @operation()
+  update_USER_INFOS(record: Partial<Account>, cb?: () => void): void {
+    Object.assign(this.#session.account, Object.fromEntries(UPDATED.map((name) => [name, record[name]])));
+    cb?.();
+  }
+
+  /** The next login takes the new password, once the server has. */
+  @operation()
+  changePassword(newPassword: string): void {
+    const { account } = this.#session;
+    this.getApiFwk().changePassword(account.pwd ?? '', newPassword, (_document, status) => {
+      this.#debug(`changePassword result ... ${status}`);
+      if (status === SOAPProxy.OK) account.pwd = newPassword;
+    });
+  }
+
+  // Finding the services
+
+  startLocators(serverDomain?: string, publicInfo?: PublicInfo, isReconnect?: boolean): void {
+    this.#discovery.startLocators(serverDomain, publicInfo, isReconnect);
+  }
+  getRESTLocators(onResultSuccess?: () => void): void {
+    this.#discovery.getRESTLocators(onResultSuccess);
+  }
+  getServicesLocationsforDeviceManagement(cb: (urls: { publicUrl: string; privateUrl: string }) => void): void {
+    this.#discovery.getServicesLocationsforDeviceManagement(cb);
+  }
+  getServicesLocationsPyx(): void {
+    this.#discovery.getServicesLocationsPyx();
+  }
+  getLastApiVersion(): string {
+    return this.#discovery.apiVersion;
+  }
+  getKVserverInfo(): ServerInfo | undefined {
+    return this.#discovery.serverInfo;
+  }
+  getPYXserverInfo(): PyxServers {
+    return this.#discovery.pyxServers;
+  }
+
+  isVersionIsSuperiorOrEqualsToVersion(versionRef: string): boolean {
+    return !ranksAbove(versionRef, this.getLastApiVersion());
+  }
+  isVersionIsSuperiorOrEqualsToVersion8(): boolean {
+    return this.isVersionIsSuperiorOrEqualsToVersion('8');
+  }
+  isVersionIsSuperiorOrEqualsToVersion8_02(): boolean {
+    return this.isVersionIsSuperiorOrEqualsToVersion('8.0.2');
+  }
+  isVersionIsSuperiorOrEqualsToVersion8_1(): boolean {
+    return this.isVersionIsSuperiorOrEqualsToVersion('8.1');
+  }
+  /** Whether the server's product is at least of that major version. False while the product isn't known. */
+  isKVserverVersionSuperiorOrEqualToVersion(majorVersion: string | number): boolean {
+    const major = this.getKVserverInfo()?.productVersion.majorVersion;
+    return !!major && Number(major) >= Number(majorVersion);
+  }
+
+  // The servers' addresses
+
+  isRemoteWorker(): boolean {
+    return this.#addresses.isRemoteWorker;
+  }
+  getPublicDomain(): string {
+    return this.#addresses.public.server;
+  }
+  getQadUrlPrivate(): string | undefined {
+    return this.#addresses.sessionServer.privateURL;
+  }
+  getQadUrlPublic(): string | undefined {
+    return this.#addresses.sessionServer.publicURL;
+  }
+  getZukUrlPrivate(): string | undefined {
+    return this.#addresses.webServices.privateURL;
+  }
+  getZukUrlPublic(): string | undefined {
+    return this.#addresses.webServices.publicURL;
+  }
+  getZukUrl(): string {
+    return this.#addresses.serverURL;
+  }
+
+  // Holding the session open
+
+  setNativeInterface(hostTimer: HostTimer): void {
+    this.#keepAlive.setNativeInterface(hostTimer);
+  }
+  doKeepAliveNow(callback?: KeepAliveDone): false | undefined {
+    return this.#keepAlive.doKeepAlive(callback);
+  }
+  breakAndDoNotRestartKeepAlive(): void {
+    this.#keepAlive.breakAndDoNotRestartKeepAlive();
+  }
+  restoreAndDoKeepAlive(): void {
+    this.#keepAlive.restoreAndDoKeepAlive();
+  }
+
+  // The account
+
+  getZUKUserInfos(): Account {
+    return this.#session.account;
+  }
+  getUser(): string | undefined {
+    return this.#session.account.username;
+  }
+  /** Nothing without a session, 0 while a login is due. */
+  getSID(): string | 0 | undefined {
+    return this.#session.sid;
+  }
+  getDevice(): string {
+    return this.#session.account.mainDevice;
+  }
+  getDevices(): Device[] {
+    return this.#session.account.devicesList;
+  }
+  getDisplayName(): string {
+    return this.#session.account.displayName;
+  }
+  getFirstName(): string {
+    return this.#session.account.firstName;
+  }
+  getLastName(): string {
+    return this.#session.account.lastName;
+  }
+  getLanguage(): string {
+    return this.#session.account.lang;
+  }
+  getColleaguePhone(): string {
+    return this.#session.account.colleaguePhone;
+  }
+  getVoiceMailPhoneNumber(): string {
+    return this.#session.account.voiceMail;
+  }
+  getVoiceMailType(): string {
+    return this.#session.account.voiceMailType;
+  }
+  isPyxUser(): boolean {
+    return isPyxAccount(this.#session.account);
+  }
+
+  // What the clients share
+
+  getHub(): Hub {
+    return this.#session.hub;
+  }
+
+  /** The beginning of a request's body: the session and, where the service wants him, the user. */
+  getABodyRequest(ns: string | undefined, action: string, includeLoginName = false): SOAPObject {
+    const body = el(action, [
+      el('fwSessionId', this.getSID()),
+      includeLoginName ? el('loginName', this.getUser()) : undefined,
+    ]);
+    body.ns = ns;
+    return body;
+  }
+
+  encodeXml(text: string | null | undefined): string {
+    return encodeXml(text);
+  }
+  decodeXml(text: string | null | undefined): string {
+    return decodeXml(text);
+  }
+  /** An answer as a log line shows it. */
+  getXmlChilds(node: XmlNode): string {
+    return outline(node);
+  }
+
+  /** How many leading characters two texts share, case ignored. */
+  matchingStringFirstChars(one: string, other: string): number {
+    const [left, right] = [[...one.toLowerCase()], [...other.toLowerCase()]];
+    const end = left.findIndex((character, index) => character !== right[index]);
+    return end < 0 ? left.length : end;
+  }
+
+  #debug(line: string): void {
+    logger.debug(this.logCategory, line);
+  }
+}

@@ -1,0 +1,141 @@
+import type { XmlDocument } from '../../platform';
+import { makeDisplayName } from '../displayName';
+import { list, own, record, text, textOf } from '../xmlReader';
+
+export interface Device {
+  type: string;
+  id: string;
+  label: string;
+  subType: string;
+  /** Known once the device states have been asked. */
+  state?: string;
+}
+
+/** The signed-in user, as the web services know him. */
+export interface Account {
+  username?: string;
+  pwd?: string;
+  /** None without a session, 0 while a login is due. */
+  sid?: string | 0;
+  /** The session that a single sign-on started from. */
+  kerberosSessionId?: string;
+  firstName: string;
+  lastName: string;
+  displayName: string;
+  lang: string;
+  userType: string;
+  /** The id of the main device. */
+  mainDevice: string;
+  colleaguePhone: string;
+  personalPhone: string;
+  personalMobile: string;
+  devicesList: Device[];
+  emailsList: string[];
+  collaborationId: string;
+  voiceMail: string;
+  voiceMailType: string;
+  loginName?: string;
+  phoneNumber?: string;
+  clirMode?: string;
+  email?: unknown;
+}
+
+/** What the server may change of an account while its session lives. */
+export const UPDATED = [
+  'username',
+  'firstName',
+  'lastName',
+  'displayName',
+  'collaborationId',
+  'userType',
+  'phoneNumber',
+  'colleaguePhone',
+  'personalPhone',
+  'personalMobile',
+  'voiceMail',
+  'voiceMailType',
+  'lang',
+  'devicesList',
+  'email',
+  'clirMode',
+] as const satisfies (keyof Account)[];
+
+/** In rising priority. */
+const DEVICES_TYPES_PRIOS = ['NOMADIC', 'ROAMING', 'MOBILE', 'DECT', 'SOFTPHONE', 'DESKPHONE'];
+
+const readDetails = record({
+  loginName: text('loginName'),
+  firstName: text('firstName'),
+  lastName: text('name'),
+  collaborationId: text('collaborationId'),
+  userType: text('userType'),
+  phoneNumber: text('phoneNumber'),
+  colleaguePhone: text('colleague'),
+  personalPhone: text('personnalPhone'),
+  personalMobile: text('personnalMobile'),
+  voiceMail: text('voiceMail'),
+  voiceMailType: text('voiceMailType'),
+  lang: text('language'),
+  clirMode: text('clirMode'),
+});
+
+const readDevices = list<Device>(
+  'devices',
+  record({ type: own('type'), id: own('id'), label: own('label'), subType: own('subType') }),
+);
+
+export function newAccount(): Account {
+  return {
+    firstName: '',
+    lastName: '',
+    displayName: '',
+    lang: '',
+    userType: '',
+    mainDevice: '',
+    colleaguePhone: '',
+    personalPhone: '',
+    personalMobile: '',
+    devicesList: [],
+    emailsList: [],
+    collaborationId: '',
+    voiceMail: '',
+    voiceMailType: '',
+  };
+}
+
+/** Whether the phone is on a PYX call server. */
+export function isPyxAccount({ userType }: Account): boolean {
+  return userType === 'PYX' || userType === 'PYX_FLEXOFFICE';
+}
+
+/** Takes the account information over. Devices and mail addresses are added to the known ones. */
+export function readAccount(account: Account, document: XmlDocument | undefined): void {
+  Object.assign(account, readDetails(document));
+  if (account.kerberosSessionId) account.username = account.loginName;
+  account.displayName = makeDisplayName(account.firstName, account.lastName);
+  const devices = readDevices(document);
+  for (const device of devices) {
+    if (!account.devicesList.some(({ id }) => id === device.id)) account.devicesList.push(device);
+  }
+  let best = -2;
+  for (const { id, type } of devices) {
+    const priority = DEVICES_TYPES_PRIOS.indexOf(type);
+    if (priority <= best) continue;
+    best = priority;
+    account.mainDevice = id;
+  }
+  if (isPyxAccount(account)) account.mainDevice = account.phoneNumber ?? '';
+  account.emailsList = [...new Set([...account.emailsList, ...list('mail', textOf)(document)])];
+}
+
+const readStates = list('deviceState', record({ deviceId: text('deviceId'), state: text('state') }));
+
+/** Gives the known devices the states of an answer; returns the ids of those that came without one. */
+export function readDeviceStates(account: Account, document: XmlDocument | undefined): string[] {
+  const states = readStates(document);
+  for (const { deviceId, state } of states) {
+    const device = account.devicesList.findLast(({ id }) => id === deviceId);
+    if (device) device.state = state;
+  }
+  return states.filter(({ state }) => !state).map(({ deviceId }) => deviceId);
+}

@@ -1,0 +1,97 @@
+import type { Credentials } from './SOAPProxy';
+
+/** How far the way over the public address has got. */
+export type PublicStage =
+  | ''
+  | 'PublicAddressLocator'
+  | 'PublicAddressLocatorWithCredential'
+  | 'PublicAddressLogin'
+  | 'PublicAddressAccountInfo';
+
+/** An address inside the company, and the one for users outside. */
+export interface Pair {
+  privateURL?: string;
+  publicURL?: string;
+}
+
+/** The base address where the page itself comes from the server. */
+export const PAGE = './';
+
+/** The servers' addresses, as the login gave them and as discovery found them. */
+export class Addresses {
+  /** The private server. */
+  server = '';
+  /** The public server with the credentials of its gate. */
+  public = { server: '', username: '', pwd: '', request: '' as PublicStage };
+  /** Where discovery starts. */
+  baseUrl = PAGE;
+  /** The base of the web services. */
+  serverURL = '';
+  /** The base of the connection in use. */
+  serverURL2 = '';
+  /** The roots of the web services, each the first of its kind that was found. */
+  webServices: Pair = {};
+  sessionServer: Pair = {};
+  isRemoteWorker = false;
+  /** The host names that discovery found. */
+  readonly hosts = new Set<string>();
+
+  /** Whether a server is the one known so far, named by either of its addresses. */
+  isKnown(server: string): boolean {
+    return server === this.server || (server !== '' && server === this.public.server);
+  }
+
+  /** Forgets what belongs to the former server. */
+  forget(): void {
+    this.public = { server: '', username: '', pwd: '', request: '' };
+    this.webServices = {};
+    this.sessionServer = {};
+    this.isRemoteWorker = false;
+    this.hosts.clear();
+  }
+
+  hasPublicAdressInfos(): boolean {
+    const { server, username, pwd } = this.public;
+    return !!(server && username && pwd);
+  }
+
+  isPublicAdressUsed(): boolean {
+    if (!this.hasPublicAdressInfos()) return false;
+    const { server, request } = this.public;
+    return request !== '' || (withoutScheme(this.serverURL2) === server && server !== this.server);
+  }
+
+  get_PUBLIC_ADDRESS_INFOS(): Credentials | undefined {
+    return this.isPublicAdressUsed() ? this.public : undefined;
+  }
+
+  /** Whether an address leads to the company. One without a host does: the page comes from there. */
+  isOwn(url: string): boolean {
+    const host = hostOf(url);
+    const servers = [this.server, this.public.server].map((server) => hostOf(secure(server)));
+    return host === undefined || servers.includes(host) || this.hosts.has(host);
+  }
+}
+
+export function withoutScheme(url: string): string {
+  return url.replace(/^https?:\/\//i, '');
+}
+
+export function secure(server: string): string {
+  return `https://${withoutScheme(server)}`;
+}
+
+/** An address below a server's base. */
+export function below(base: string, path: string): string {
+  return base === PAGE ? path : base + path;
+}
+
+/** The host that a request to the address goes to; none when it is relative to the page. */
+export function hostOf(url: string): string | undefined {
+  try {
+    const { hostname } = new URL(url, 'https://page.invalid');
+    return hostname === 'page.invalid' ? undefined : hostname;
+  } catch {
+    return undefined;
+  }
+}

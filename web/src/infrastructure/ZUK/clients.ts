@@ -1,0 +1,137 @@
+import type { Hub } from './hub';
+import type { SoapCallback } from './SOAPProxy';
+import { ZUKApiFwk } from './ZUKApiFwk';
+import type { ZUKCore } from './ZUKCore';
+
+/**
+ * The clients of the web services, in the order in which the core builds them. Each key makes an accessor of the core:
+ * `ApiFwk` is reached with `getApiFwk()`. A new client needs a line here and nothing else.
+ */
+export const CLIENTS = {
+  ApiFwk: ZUKApiFwk,
+};
+
+/** What a client may offer the core. */
+export interface ServiceClient {
+  /** Declares the topics on which it announces something. */
+  addEvents?(hub: Hub): void;
+  /** The core, for the clients of REST services. */
+  init?(core: ZUKCore): void;
+  /** Discovery has found the service. */
+  setUp?(url: string, core: ZUKCore, version: string): void;
+  setUpTelephony?(url: string): void;
+  setUpTelephonyState?(url: string): void;
+  setUpTelephonyDevices?(url: string): void;
+  /** False until discovery has found the service; the core doesn't hand the client out before. */
+  isSetup?(): boolean;
+  /** The user has logged in. */
+  initStatics?(): void;
+  getDevicesState?(sessionId: string, loginName: string, handler: SoapCallback): void;
+  /** The session has ended. */
+  stop?(): void;
+}
+
+type Clients = typeof CLIENTS;
+type Accessors = {
+  readonly [K in keyof Clients as `get${K}`]: () => InstanceType<Clients[K]> extends { isSetup(): boolean }
+    ? InstanceType<Clients[K]> | undefined
+    : InstanceType<Clients[K]>;
+};
+
+class Registry {
+  #clients = new Map<string, ServiceClient>();
+
+  constructor() {
+    this.rebuildClients();
+    for (const name of Object.keys(CLIENTS)) {
+      const accessor = () => {
+        const client = this.client(name);
+        return client?.isSetup?.() === false ? undefined : client;
+      };
+      Object.defineProperty(this, `get${name}`, { value: accessor });
+    }
+  }
+
+  client(name: string | undefined): ServiceClient | undefined {
+    return name === undefined ? undefined : this.#clients.get(name);
+  }
+
+  allClients(): Iterable<ServiceClient> {
+    return this.#clients.values();
+  }
+
+  /** New clients know nothing of the former server. */
+  rebuildClients(): void {
+    this.#clients = new Map(Object.entries(CLIENTS).map(([name, Client]) => [name, new Client()]));
+  }
+}
+
+/** Holds one client of each kind, each with its accessor. */
+export const ClientRegistry = Registry as new () => Registry & Accessors;
+
+interface Service {
+  /** The service as the locator names it. */
+  readonly tag: string;
+  /** The key of its client. */
+  readonly client?: string;
+  /** The version that the client speaks, or that it speaks from each version of the server's API on. */
+  readonly version?: string | readonly (readonly [api: string, version: string])[];
+}
+
+export const SESSION_SERVER = 'Crewdeck QAD';
+
+/** The services that are looked for. */
+export const listQorServices: readonly Service[] = [
+  { tag: 'DeviceManagement', version: '7.0' },
+  { tag: 'ZukApiFramework', client: 'ApiFwk', version: '7.1' },
+  { tag: 'ZukTelephony', client: 'Telephony', version: '7.1' },
+  { tag: 'ZukCommunicationLog', client: 'ComLogs', version: '7.0' },
+  { tag: 'ZukFep', client: 'Fep', version: '7.0' },
+  { tag: 'ZukEventSummary', client: 'EventSummary', version: '7.0' },
+  { tag: 'ZukMessaging', client: 'Messaging', version: '7.0' },
+  { tag: 'ZukNumbering', client: 'Numbering', version: '7.0' },
+  { tag: 'ZukInstantMessaging', client: 'InstantMessaging', version: '7.0' },
+  { tag: 'ZukPresence', client: 'Presence', version: '7.0' },
+  {
+    tag: 'ZukContactProfile',
+    client: 'ContactProfile',
+    version: [
+      ['7.0', '7.0'],
+      ['8.0', '7.3'],
+    ],
+  },
+  { tag: 'ZukRoutingManagement', client: 'RoutingManagement', version: '7.1' },
+  {
+    tag: 'ZukUserProfile',
+    client: 'UserProfile',
+    version: [
+      ['7.3', '7.3'],
+      ['8.1', '8.1'],
+    ],
+  },
+  { tag: 'ZukSupervision', client: 'Supervision', version: '7.3' },
+  { tag: 'ZukManagerAssistant', client: 'ManagetAssistant', version: '7.3' },
+  { tag: 'ZukContactList', client: 'ContactList', version: '7.1' },
+  { tag: 'ZukCallBackRequest', client: 'CallBackRequest', version: '7.3' },
+  { tag: SESSION_SERVER },
+];
+
+interface RestService {
+  /** The service as the REST locator names it. */
+  readonly name?: string;
+  readonly client: string;
+  readonly setUp: 'setUp' | 'setUpTelephony' | 'setUpTelephonyState' | 'setUpTelephonyDevices';
+}
+
+/** The REST services, in the order in which their clients are set up. */
+export const REST_SERVICES: readonly RestService[] = [
+  { name: 'Comlog', client: 'UnifiedComLogs', setUp: 'setUp' },
+  { name: 'Routing', client: 'RoutingRest', setUp: 'setUp' },
+  { name: 'Telephony', client: 'RestTelephony', setUp: 'setUpTelephony' },
+  { name: 'State', client: 'RestTelephony', setUp: 'setUpTelephonyState' },
+  { name: 'Devices', client: 'RestTelephony', setUp: 'setUpTelephonyDevices' },
+  { name: 'Supervision', client: 'GroupsRest', setUp: 'setUp' },
+  { name: 'Users', client: 'RestUserInfo', setUp: 'setUp' },
+  // Always at the same place.
+  { client: 'RestServers', setUp: 'setUp' },
+];

@@ -1,0 +1,387 @@
+import type { HttpAnswer } from '../../platform';
+import { isRecord } from '../data';
+import { logger } from '../logging';
+import { guard, operation } from '../operation';
+import { flag, list, record, text, textOf, within } from '../xmlReader';
+import { newAccount } from './account';
+import { type Addresses, below, hostOf, PAGE, secure } from './addresses';
+import { listQorServices, REST_SERVICES, SESSION_SERVER } from './clients';
+import type { RestError } from './HTTPProxy';
+import type { KeepAlive } from './keepAlive';
+import { type Credentials, SOAPProxy, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
+import type { Session } from './session';
+import { ZUKPROTOCOL_API_DIR } from './soapClient';
+import { ranksAbove } from './versions';
+import type { ZUKCore } from './ZUKCore';
+import { type Requester, ZUKLocator } from './ZUKLocator';
+
+export interface PublicInfo {
+  readonly server: string;
+  readonly username: string;
+  readonly password: string;
+}
+
+export interface ServerInfo {
+  productName: string;
+  productType: string;
+  productVersion: { majorVersion: string; minorVersion: string };
+  productAPIVersion: string;
+  inHAMode: boolean;
+}
+
+export interface PyxServers {
+  main?: string;
+  standBy?: string;
+  tftp?: string;
+}
+
+const LOWEST_API = '7.0';
+const FOUND_TIMEOUT = 90_000;
+const REST_DELAY = 300;
+const MOST_REST_ATTEMPTS = 4;
+const UNREACHABLE = 'The server is not responding or is not reachable. For help, contact your network administrator.';
+const PYX_SERVERS = { PYX_MAIN_1: 'main', PYX_MAIN_2: 'standBy', PYX_TFTP: 'tftp' } as const;
+
+const readTags = list('tags', textOf);
+const readLocation = record({
+  serviceName: text('serviceName'),
+  serviceVersion: text('serviceVersion'),
+  rights: flag('rights'),
+  publicUrl: text('publicUrl'),
+  privateUrl: text('privateUrl'),
+});
+const readLocations = list('locations', readLocation);
+const readServerInfo = record<ServerInfo>({
+  productName: text('productName'),
+  productType: text('productType'),
+  productVersion: within(
+    'productVersion',
+    record({ majorVersion: text('majorVersion'), minorVersion: text('minorVersion') }),
+  ),
+  productAPIVersion: text('productAPIVersion'),
+  inHAMode: flag('inHAMode'),
+});
+
+/** Finds out where the server's services live, in which versions, and sets their clients up. */
+export class Discovery {
+  readonly logCategory = logger.Category.zukCore;
+  readonly logName = 'ZUKCore';
+  /** The highest version of a service that the server has announced. */
+  apiVersion = LOWEST_API;
+  /** Known from API 8.1 on. */
+  serverInfo: ServerInfo | undefined;
+  pyxServers: PyxServers = {};
+  readonly #core: ZUKCore;
+  readonly #session: Session;
+  readonly #addresses: Addresses;
+  readonly #keepAlive: KeepAlive;
+  readonly #locator = new ZUKLocator();
+  /** The locator's answers that may still come, after which a failure is reported. */
+  #awaited = 0;
+  /** Shared by look-ups that overlap. */
+  #restAttempts = 0;
+
+  constructor(core: ZUKCore, session: Session, addresses: Addresses, keepAlive: KeepAlive) {
+    this.#core = core;
+    this.#session = session;
+    this.#addresses = addresses;
+    this.#keepAlive = keepAlive;
+  }
+
+  /** Ends with "ZUK.locators_loaded" or "ZUK.login_error". */
+  @operation()
+  startLocators(serverDomain?: string, publicInfo?: PublicInfo, isReconnect = false): void {
+    const { server = '', username = '', password = '' } = publicInfo ?? {};
+    this.#debug(`startLocators : ${serverDomain}, public server : ${server}, isReconnect : ${isReconnect}`);
+    this.#keepAlive.allow();
+    this.#keepAlive.stopReachabilityTest();
+    if (!isReconnect) {
+      const { username: former } = this.#session.account;
+      if (former) this.#debug(`Set empty USER_INFOS to reinitialize previous login parameter ${former}`);
+      this.#session.account = newAccount();
+    }
+    const addresses = this.#addresses;
+    if (!addresses.isKnown(serverDomain ?? '')) this.#forgetServer();
+    addresses.server = serverDomain ?? '';
+    if (publicInfo) addresses.public = { server, username, pwd: password, request: '' };
+    addresses.public.request = '';
+    addresses.baseUrl = serverDomain ? `https://${serverDomain}` : PAGE;
+    this.#connectTo(addresses.baseUrl);
+    this.#restAttempts = 0;
+    this.#session.restart(isReconnect ? 'due' : 'none');
+    this.#locator.setUp(addresses.baseUrl);
+    this.#awaited = this.#locator.getNbrOfAsk();
+    this.#askTags();
+  }
+
+  #forgetServer(): void {
+    this.#addresses.forget();
+    this.#core.rebuildClients();
+    this.apiVersion = LOWEST_API;
+    this.serverInfo = undefined;
+  }
+
+  #connectTo(url: string): void {
+    this.#addresses.serverURL = url;
+    this.#addresses.serverURL2 = url;
+  }
+
+  #askTags(credentials?: Credentials): void {
+    const answered: SoapCallback = (...answer) => this.#onServicesTagsResult(...answer);
+    this.#locator.getServicesTags(this.#session.current(answered), credentials);
+  }
+
+  @operation()
+  #onServicesTagsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
+    const tags = readTags(document);
+    if (status === SOAPProxy.OK && tags.includes('ZukLocator')) {
+      SOAPProxy.setAjaxRequestsTimeout(FOUND_TIMEOUT);
+      this.#awaited = this.#locator.getNbrOfAsk();
+      const { kerberosSessionId, username } = this.#session.account;
+      const requester: Requester = kerberosSessionId
+        ? { type: 'SESSION_ID', value: kerberosSessionId }
+        : { type: 'LOGIN_NAME', value: username };
+      const answered: SoapCallback = (...answer) => this.#onServicesLocationsResult(...answer);
+      this.#locator.getServicesLocations(requester, tags.filter(isTagInQorServices), this.#session.current(answered));
+    } else if (!document) {
+      const code = 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS';
+      this.#session.hub.send('ZUK.login_error', { code, comment: 'The answer carried no document' });
+    } else if (this.#addresses.hasPublicAdressInfos()) this.#tryPublicAddress(document, detail);
+    else if (document.status === 0) this.processServicesError('UNREACHABLE', document, UNREACHABLE);
+    else this.processServicesError('LOCATOR_SERVICE_TAGS', document, detail);
+  }
+
+  /** The next step on the way over the public address, after a question that failed. */
+  #tryPublicAddress(document: SoapDocument, detail: HttpAnswer | string): void {
+    const { public: gate } = this.#addresses;
+    const { status } = document;
+    const locked = status === 401 || status === 407;
+    if (gate.request === '' && (!status || locked || status === 405)) {
+      gate.request = 'PublicAddressLocator';
+      const url = secure(gate.server);
+      this.#connectTo(url);
+      this.#locator.setPublicUrl(url);
+      this.#askTags();
+    } else if (gate.request === 'PublicAddressLocator' && status === 0) {
+      this.processServicesError('UNREACHABLE', document, UNREACHABLE);
+    } else if (gate.request === 'PublicAddressLocator' && locked) {
+      gate.request = 'PublicAddressLocatorWithCredential';
+      this.#askTags(gate);
+    } else if (gate.request === 'PublicAddressLocatorWithCredential' && locked) {
+      this.#debug('getServicesTags: Your remote credentials could not be authenticated');
+      this.processServicesError('PUBLIC_LOCATOR_SERVICE_TAGS', document, detail);
+    } else this.processServicesError('REMOTE_LOCATOR_SERVICE_TAGS', document, detail);
+  }
+
+  @operation()
+  #onServicesLocationsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
+    this.#keepAlive.stopReachabilityTest();
+    if (status !== SOAPProxy.OK) {
+      this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
+      return;
+    }
+    const locations = readLocations(document).filter(({ serviceName }) => isTagInQorServices(serviceName));
+    for (const { serviceName, serviceVersion } of locations) {
+      if (!serviceVersion) this.#debug(`${serviceName} has no version`);
+      else if (ranksAbove(serviceVersion, this.apiVersion)) this.apiVersion = serviceVersion;
+    }
+    this.#debug(`Last ZUK Web Services version: ${this.apiVersion}`);
+    const final_urlsTab = locations.flatMap((location) => this.#takeLocation(location));
+    if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressLogin';
+    const found = () => {
+      this.#debug(`final_urls : ${JSON.stringify({ final_urlsTab })}`);
+      this.#session.hub.send('ZUK.locators_loaded', { final_urlsTab });
+    };
+    if (this.#core.isVersionIsSuperiorOrEqualsToVersion8_1()) this.#askServerInfo(found);
+    else found();
+  }
+
+  /** Sets the service's client up, when the user may use the service and the client speaks this version of it. */
+  #takeLocation(location: ReturnType<typeof readLocation>): { final_url: string; serviceName: string }[] {
+    const { serviceName, serviceVersion } = location;
+    const isSessionServer = serviceName === SESSION_SERVER;
+    if (!isSessionServer && serviceVersion !== this.#getQorServicesVersionOfTag(serviceName)) return [];
+    if (!location.rights) {
+      this.#reportRefusal(serviceName);
+      return [];
+    }
+    const addresses = this.#addresses;
+    const { privateUrl, publicUrl } = this.#readUrls(location);
+    addresses.isRemoteWorker = addresses.isPublicAdressUsed();
+    const final_url = addresses.isRemoteWorker ? publicUrl : privateUrl;
+    const host = hostOf(final_url);
+    if (serviceName === 'ZukApiFramework' && host) this.#connectTo(`https://${host}`);
+    const client = this.#core.client(listQorServices.find(({ tag }) => tag === serviceName)?.client);
+    if (client) client.setUp?.(final_url, this.#core, serviceVersion);
+    else if (isSessionServer) addresses.sessionServer = { privateURL: privateUrl, publicURL: publicUrl };
+    else this.#debug(`${serviceName} has no client to set up`);
+    return [{ final_url, serviceName }];
+  }
+
+  /** The two addresses of a location. The first ones found tell the roots of the web services. */
+  #readUrls(location: { privateUrl: string; publicUrl: string }): { privateUrl: string; publicUrl: string } {
+    const { baseUrl, webServices, hosts } = this.#addresses;
+    const [privateUrl, publicUrl] = [location.privateUrl, location.publicUrl].map((url) => {
+      const host = hostOf(url);
+      if (host) hosts.add(host);
+      return baseUrl === PAGE ? url.replace(/https?:\/\/[^/]*\//i, '/') : url;
+    }) as [string, string];
+    webServices.privateURL ??= rootOf(privateUrl);
+    webServices.publicURL ??= rootOf(publicUrl);
+    return { privateUrl, publicUrl };
+  }
+
+  #reportRefusal(service: string): void {
+    const { username } = this.#session.account;
+    logger.error(this.logCategory, `ERROR ZUKCore: ${username}is NOT allowed to use the service ${service}`);
+  }
+
+  /** The version that the service's client speaks with this server; none where it speaks none. */
+  #getQorServicesVersionOfTag(name: string): string | undefined {
+    const version = listQorServices.find(({ tag }) => tag === name)?.version;
+    if (typeof version !== 'object') return version;
+    return version.findLast(([api]) => !ranksAbove(api, this.apiVersion))?.[1];
+  }
+
+  #askServerInfo(done: () => void): void {
+    const answered: SoapCallback = (document, status) => {
+      if (status === SOAPProxy.OK) {
+        this.serverInfo = readServerInfo(document);
+        this.#debug(`KV Server information : ${JSON.stringify(this.serverInfo)}`);
+      } else logger.error(this.logCategory, `KV Server information error: ${status}`);
+      done();
+    };
+    this.#locator.getServerInfo(this.#session.current(guard(this, 'onServerInfoResult', answered)));
+  }
+
+  /** Reports a question that failed, unless another answer to it may still come. */
+  processServicesError(name: string, document: SoapDocument | undefined, detail: HttpAnswer | string): void {
+    const { hub } = this.#session;
+    const { serverURL } = this.#addresses;
+    const { resultCode, comment } = serviceError(document);
+    if (resultCode && resultCode !== SOAPProxy.UNSENT) {
+      this.#debug(`ERROR ${name}, docError : ${JSON.stringify({ resultCode, comment })}`);
+      hub.send('ZUK.login_error', { code: resultCode, comment, serverURL });
+      return;
+    }
+    if (name.includes('LOCATOR_SERVICE') && --this.#awaited > 0) {
+      this.#debug(`ERROR ${name} ignored. No error sent.`);
+      return;
+    }
+    const reason = typeof detail === 'string' ? detail : 'The answer carried no result code';
+    this.#debug(`ERROR ${name} : ${reason}`);
+    hub.send('ZUK.login_error', { code: `SERVER_FAILURE_${name}`, comment: reason, serverURL });
+    if (name === 'UNREACHABLE') this.#keepAlive.startReachabilityTest();
+  }
+
+  /** Finds the REST services and sets their clients up. */
+  @operation()
+  getRESTLocators(onResultSuccess?: () => void): void {
+    // The telephony client needs no core.
+    for (const { client, setUp } of REST_SERVICES) if (setUp === 'setUp') this.#core.client(client)?.init?.(this.#core);
+    this.#askRestLocator(onResultSuccess);
+  }
+
+  #askRestLocator(onResultSuccess?: () => void): void {
+    const ask = guard(this, 'getRESTLocators', () => {
+      this.#restAttempts++;
+      this.#core.getApiFwk().getRestSessionLocator(
+        this.#session.current((answer: unknown) => this.#onRestServices(answer, onResultSuccess)),
+        this.#session.current((error: RestError) => this.#onRestFailure(error, onResultSuccess)),
+      );
+    });
+    setTimeout(this.#session.current(ask), REST_DELAY);
+  }
+
+  @operation({ name: 'onRESTServicesLocationsResultSuccess' })
+  #onRestServices(answer: unknown, onResultSuccess?: () => void): void {
+    const listed = isRecord(answer) && Array.isArray(answer['services']) ? answer['services'].filter(isRecord) : [];
+    const base = below(this.#addresses.serverURL2, '/api/rest/');
+    const urls = REST_SERVICES.map(({ name }) => {
+      if (!name) return `${base}locator/servers`;
+      const service = listed.find(({ serviceName }) => serviceName === name);
+      return service ? `${base}${service['serviceVersion']}${service['relativeUrl']}` : base;
+    });
+    if (!urls[0]?.includes('comlog')) {
+      logger.warn(
+        this.logCategory,
+        "onRESTServicesLocationsResultSuccess : /sessions request is success but service name of comLog has not been found !!! Maybe you don't have rights with the provided Application name !",
+      );
+    }
+    this.#debug(`The REST services have been found after ${this.#restAttempts} attempts`);
+    this.#restAttempts = 0;
+    REST_SERVICES.forEach(({ client, setUp }, index) => {
+      this.#core.client(client)?.[setUp]?.(urls[index] as string, this.#core, '');
+    });
+    onResultSuccess?.();
+  }
+
+  #onRestFailure({ mdwError }: RestError, onResultSuccess?: () => void): void {
+    if (this.#restAttempts < MOST_REST_ATTEMPTS) {
+      this.#askRestLocator(onResultSuccess);
+      return;
+    }
+    this.#restAttempts = 0;
+    const { resultCode, comment } = mdwError;
+    this.#session.hub.send('ZUK.rest_locators_load_failed', { resultCode, comment });
+  }
+
+  /** Finds the addresses of the softphone's device management. They are handed over only where the user may use it. */
+  @operation()
+  getServicesLocationsforDeviceManagement(cb: (urls: { publicUrl: string; privateUrl: string }) => void): void {
+    this.#askLocations('servicesLocationsDeviceManagementResult', ['DeviceManagement'], (document) => {
+      const location = within('locations', readLocation)(document);
+      const { serviceName } = location;
+      if (!isTagInQorServices(serviceName)) {
+        const { username } = this.#session.account;
+        logger.error(
+          this.logCategory,
+          `ERROR ZUKCore: ${username} !isTagInQorServices in servicesLocationsDeviceManagementResult for service ${serviceName}`,
+        );
+      } else if (!location.rights) this.#reportRefusal(serviceName);
+      else {
+        const urls = this.#readUrls(location);
+        this.#debug(`DeviceManagement : ${JSON.stringify(urls)}`);
+        cb(urls);
+      }
+    });
+  }
+
+  /** Finds the call servers of a PYX user. */
+  @operation()
+  getServicesLocationsPyx(): void {
+    this.pyxServers = {};
+    this.#askLocations('servicesLocationsPyxResult', Object.keys(PYX_SERVERS), (document) => {
+      for (const { serviceName, rights, privateUrl } of readLocations(document)) {
+        const member = Object.hasOwn(PYX_SERVERS, serviceName) && PYX_SERVERS[serviceName as keyof typeof PYX_SERVERS];
+        if (!serviceName) this.#debug('PYX server information : Empty service name');
+        else if (member && !rights) this.#reportRefusal(serviceName);
+        else if (member && privateUrl) this.pyxServers[member] = privateUrl;
+      }
+      this.#debug(`PYX server information : ${JSON.stringify(this.pyxServers)}`);
+    });
+  }
+
+  /** Asks for services that the signed-in user needs later. */
+  #askLocations(name: string, tags: string[], found: (document: SoapDocument | undefined) => void): void {
+    const requester: Requester = { type: 'LOGIN_NAME', value: this.#session.account.loginName };
+    const answered: SoapCallback = (document, status, detail) => {
+      if (status === SOAPProxy.OK) found(document);
+      else this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
+    };
+    this.#locator.getServicesLocations(requester, tags, this.#session.current(guard(this, name, answered)));
+  }
+
+  #debug(line: string): void {
+    logger.debug(this.logCategory, line);
+  }
+}
+
+function isTagInQorServices(name: string): boolean {
+  return listQorServices.some(({ tag }) => tag === name);
+}
+
+function rootOf(url: string): string | undefined {
+  const end = url.indexOf(ZUKPROTOCOL_API_DIR);
+  return end < 0 ? undefined : url.slice(0, end);
+}

@@ -1,0 +1,274 @@
+import { type HttpAnswer, platform } from '../../platform';
+import { basicAuthorization } from '../authorization';
+import { isRecord } from '../data';
+import { logger } from '../logging';
+import { operation } from '../operation';
+import type { ServiceError } from '../outcome';
+import { timerObj } from '../timers';
+import { text } from '../xmlReader';
+import { type Addresses, secure, withoutScheme } from './addresses';
+import { SOAPProxy, type SoapDocument, serviceError } from './SOAPProxy';
+import { type AfterLogin, GIVEN_UP, type Session } from './session';
+import { ZUKPROTOCOL_API_DIR } from './soapClient';
+import type { ZUKApiFwk } from './ZUKApiFwk';
+
+/** The host's own timer, which also runs while the page sleeps. At every expiry the host asks for a keep-alive. */
+export interface HostTimer {
+  startdoKeepAliveZUKTimer(seconds: number): void;
+  stopdoKeepAliveZUKTimer(): void;
+}
+
+export type KeepAliveDone = (error?: Partial<ServiceError>) => void;
+
+const LONGEST_BREAK = 20 * 60;
+const RECONNECTED_TIMEOUT = 150_000;
+const PING_TIMEOUT = 20_000;
+const BAD_SESSION = 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER';
+const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
+
+/** Holds the session open, replaces a lost one, and looks for the server at its other address. */
+export class KeepAlive {
+  readonly logCategory = logger.Category.zukCore;
+  readonly logName = 'ZUKCore';
+  readonly #session: Session;
+  readonly #addresses: Addresses;
+  readonly #framework: () => ZUKApiFwk;
+  readonly #period: number;
+  readonly #reducedPeriod: number;
+  /** So many keep-alives in a row may stay without an answer. */
+  readonly #mostBroken: number;
+  readonly #timer = new timerObj('KA_TIMER');
+  readonly #reachableTimer = new timerObj('reachableTimer');
+  #hostTimer: HostTimer | undefined;
+  #allowed = true;
+  #broken = 0;
+
+  constructor(session: Session, addresses: Addresses, framework: () => ZUKApiFwk, period: number) {
+    this.#session = session;
+    this.#addresses = addresses;
+    this.#framework = framework;
+    this.#period = period;
+    this.#reducedPeriod = period / 5;
+    this.#mostBroken = LONGEST_BREAK / this.#reducedPeriod;
+    for (const timer of [this.#timer, this.#reachableTimer]) timer.setLogger(logger, this.logCategory);
+  }
+
+  setNativeInterface(hostTimer: HostTimer): void {
+    this.#hostTimer = hostTimer;
+  }
+
+  allow(): void {
+    this.#allowed = true;
+  }
+
+  breakAndDoNotRestartKeepAlive(): void {
+    this.#debug('breakAndDoNotRestartKeepAlive() : set keepAliveAllowed = false;');
+    this.#allowed = false;
+    if (this.#hostTimer) this.#hostTimer.stopdoKeepAliveZUKTimer();
+    else this.#timer._clearInterval('breakAndDoNotRestartKeepAlive');
+  }
+
+  restoreAndDoKeepAlive(): void {
+    this.#debug(`restoreAndDoKeepAlive() : doKeepAlive timer value : ${this.#period} seconds`);
+    this.#allowed = true;
+    this.doKeepAlive();
+  }
+
+  /** Starts a new period: the usual one, or the shorter one after a failure. */
+  arm(succeeded = true): void {
+    const period = succeeded ? this.#period : this.#reducedPeriod;
+    const name = succeeded ? 'normal value : ' : 'reduced value ZUK_KEEPALIVE_TIMEOUT_REDUCED : ';
+    this.#debug(`doKeepAlive() : setInterval doKeepAlive to ${name}${period} seconds`);
+    if (this.#hostTimer) {
+      this.#hostTimer.stopdoKeepAliveZUKTimer();
+      this.#hostTimer.startdoKeepAliveZUKTimer(period);
+    } else this.#timer._setInterval(() => this.doKeepAlive(), period);
+  }
+
+  /** Tells the server that the session is still in use, or logs in again when it is lost. False when it isn't allowed. */
+  @operation()
+  doKeepAlive(callback?: KeepAliveDone): false | undefined {
+    if (!this.#allowed) {
+      this.#debug('ZUKCore::doKeepAlive() : keepAliveAllowed is false, so do not update the ZUK Session.');
+      return false;
+    }
+    const finish = (error: Partial<ServiceError> | undefined) => {
+      this.arm(!error);
+      callback?.(error);
+    };
+    const afterLogin: AfterLogin = (error) => {
+      if (error === GIVEN_UP) callback?.(error);
+      else finish(typeof this.#session.state === 'object' ? undefined : error);
+    };
+    const { state } = this.#session;
+    if (this.#session.joinLogin(afterLogin)) return undefined;
+    if (state === 'due') {
+      this.#debug('ZUKCore::doKeepAlive() : Session id = 0, login calling ..');
+      this.relogin(afterLogin, true);
+    } else if (typeof state !== 'object') {
+      this.#debug(`ZUKCore::doKeepAlive() : the session is ${state}, stop the keep-alive`);
+      this.breakAndDoNotRestartKeepAlive();
+    } else {
+      this.#info(`ZUKCore::doKeepAlive() in order to maintain the Active ZUK session ; Session Id=${state.id}`);
+      this.#framework().restartSessionTimer(
+        state.id,
+        (document, status) => finish(this.onKeepAliveResult(document, status) ? undefined : serviceError(document)),
+        true,
+      );
+    }
+    return undefined;
+  }
+
+  /** Replaces a lost session. There is one login at a time: who comes meanwhile waits for it. */
+  relogin(afterLogin: AfterLogin, keepAlive = false): void {
+    if (this.#session.joinLogin(afterLogin)) return;
+    const handle = (document: SoapDocument | undefined, status: string) => this.onKeepAliveResult(document, status);
+    this.#session.logIn(handle, keepAlive, afterLogin);
+  }
+
+  /** Takes the answer to a keep-alive or to a login that replaces a lost session; tells whether the session is alive. */
+  @operation({ answer: false })
+  onKeepAliveResult(document: SoapDocument | undefined, status: string): boolean {
+    const { state } = this.#session;
+    if (status !== SOAPProxy.OK) {
+      this.#debug(`ERROR onKeepAliveResult: ${status} with sessionId=${this.#session.sid}`);
+      if (state !== 'none' && state !== 'stopped') this.#onFailedKeepAlive(status);
+      return false;
+    }
+    if (state !== 'due') {
+      this.#info(`onKeepAliveResult : ZUK session id is already known, nothing to do, sessionId=${this.#session.sid}`);
+      return true;
+    }
+    this.#debug('Try reconnect with onKeepAliveResult ...');
+    const id = this.#session.account.kerberosSessionId || text('fwSessionId')(document);
+    if (!id) {
+      logger.error(this.logCategory, `onKeepAliveResult : decodage problem on doc sessionId=${id}`);
+      return false;
+    }
+    this.#session.set({ id });
+    this.#info(`onKeepAliveResult : re-connection is done with sessionId=${id}`);
+    SOAPProxy.setAjaxRequestsTimeout(RECONNECTED_TIMEOUT);
+    this.#session.hub.send('ZUK.ready', { code: 'RECONNECT', comment: 'ZUK reconnection after link breakdown' });
+    return true;
+  }
+
+  #onFailedKeepAlive(status: string): void {
+    if (status === BAD_SESSION) {
+      this.#info(
+        'ZUK SessionId is expired => SessionId reset to 0. Error will be processed by coreFrameworkErrorHandler',
+      );
+    } else if (status === REFUSED) {
+      this.#session.set('none');
+      this.#session.hub.send('ZUK.login_error', {
+        code: REFUSED,
+        comment: `${REFUSED} - Login name / password rejected by login module`,
+      });
+    } else {
+      this.#info('Try to connect to available server.');
+      this.#connectToAvailableServer();
+    }
+  }
+
+  /** Any answer proves that the server is there. */
+  onAnswer(): void {
+    this.#broken = 0;
+  }
+
+  /** What the transport reports after a request's own callback. */
+  @operation()
+  onError(code: string, errorText: string, answer?: HttpAnswer): void {
+    this.#debug(`Houston we have a problem: ${code}${errorText && ` - ${errorText}`}`);
+    const { hub, state, sid } = this.#session;
+    const unknown = errorText.startsWith('No framework session in API with this ID');
+    // A session that is known to be lost has been announced.
+    if (typeof state === 'object' && (code === BAD_SESSION || (code === 'ERROR_UNEXPECTED' && unknown))) {
+      logger.warn(this.logCategory, `The session is no longer known : ${sid}`);
+      this.#session.set('due');
+      hub.send('ZUK.login_error', { code: BAD_SESSION, comment: `Bad sessionId: ${errorText}` });
+    }
+    if (code === 'ERROR_BROKEN_CONNECTION' && state !== 'stopped') {
+      if (this.#broken > this.#mostBroken) {
+        this.#info(`The connection is broken : ${this.#broken} keep-alives without an answer, sessionId=${sid}`);
+        this.#session.set('due');
+        hub.send('ZUK.disconnect', { code: 'KEEPALIVE_ERROR', comment: `Broken connection with sessionId: ${sid}` });
+      } else this.#debug(`${this.#broken} keep-alives without an answer, up to ${this.#mostBroken} are tolerated`);
+      this.#broken++;
+    }
+    if (code === 'ERROR_SERVICE_UNAVAILABLE') {
+      const request = answer ? `, KV FULL response (to identify failed request with SOAP Tags) : ${answer.text}` : '';
+      hub.send('ZUK.service_unavailable', { code, comment: errorText + request });
+    }
+  }
+
+  #connectToAvailableServer(): void {
+    const { server, public: gate } = this.#addresses;
+    this.#debug(`connectToAvailableServer() : private server : ${server}, public server : ${gate.server}`);
+    if (!server || !gate.server) {
+      this.#debug('One of the servers address is empty, so do not try to connect to this one.');
+    } else if (server === gate.server && this.#broken <= this.#mostBroken - 1) {
+      this.#debug(`Do not try to connect public server : ${gate.server}`);
+    } else this.#switchBetweenServers();
+  }
+
+  #switchBetweenServers(): void {
+    const { server, public: gate, serverURL2, isRemoteWorker } = this.#addresses;
+    this.#debug(`switchBetweenServers() : isRemoteWorker : ${isRemoteWorker}, serverURL2 : ${serverURL2}`);
+    const current = withoutScheme(serverURL2);
+    if (current === server) this.#ping(gate.server, { Authorization: basicAuthorization(gate.username, gate.pwd) });
+    if (current === gate.server) this.#ping(server);
+  }
+
+  /** Asks the other address for the server; when it answers there, a fresh start is due. */
+  #ping(server: string, headers?: Record<string, string>): void {
+    const url = `${secure(server)}/api/rest`;
+    const answered = this.#session.current(({ status, text: body }: HttpAnswer) => {
+      this.#debug(`The ping of ${url} has got the status ${status} : ${body}`);
+      if (status < 200 || status >= 300 || !holdsServerInfo(body)) return;
+      this.#session.hub.send('ZUK.disconnect', {
+        code: 'KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE',
+        comment: `Broken connection sessionId: ${this.#session.sid}`,
+      });
+    });
+    platform().http.send({ method: 'GET', url, headers, timeout: PING_TIMEOUT }, answered);
+  }
+
+  startReachabilityTest(): void {
+    this.#reachableTimer._setInterval(() => this.doTestReachableServerApi(), this.#period);
+  }
+
+  stopReachabilityTest(): void {
+    this.#reachableTimer._clearInterval();
+  }
+
+  @operation()
+  doTestReachableServerApi(): void {
+    const url = `${this.#addresses.serverURL}${ZUKPROTOCOL_API_DIR}?_=${Date.now()}`;
+    const answered = this.#session.current(({ status }: HttpAnswer) => {
+      this.#debug(`doTestReachableServerApi() : ${url} has got the status ${status}`);
+      if (status < 200 || status >= 300) return;
+      this.stopReachabilityTest();
+      this.#debug('Send msg E_LOGIN_ERROR with code SERVER_REACHABLE');
+      const comment = 'The services api server is now reachable';
+      this.#session.hub.send('ZUK.login_error', { code: 'SERVER_REACHABLE', comment });
+    });
+    const headers = { 'Cache-Control': 'no-cache' };
+    platform().http.send({ method: 'GET', url, headers, timeout: PING_TIMEOUT }, answered);
+  }
+
+  #debug(line: string): void {
+    logger.debug(this.logCategory, line);
+  }
+
+  #info(line: string): void {
+    logger.info(this.logCategory, line);
+  }
+}
+
+function holdsServerInfo(body: string): boolean {
+  try {
+    const answer: unknown = JSON.parse(body);
+    return isRecord(answer) && 'serverInfo' in answer;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,92 @@
+import type { HttpAnswer } from '../../platform';
+import { type Outcome, outcomeOf } from '../outcome';
+import type { XmlReader } from '../xmlReader';
+import { fill, type XmlContent } from '../xmlWriter';
+import { namespaceUri } from './namespace';
+import { SOAPProxy, SOAPRequest, type SoapCallback, type SoapOptions, serviceError } from './SOAPProxy';
+import type { ZUKCore } from './ZUKCore';
+
+/** Where every SOAP service lives, below the root of the web services. */
+export const ZUKPROTOCOL_API_DIR = '/api/services';
+
+export interface SoapService {
+  /** The service's own part of its address. */
+  readonly name: string;
+  /** The path of the namespace; a function chooses it anew at each set-up. */
+  readonly namespace: string | ((version?: string, core?: ZUKCore) => string);
+  /** The requests name the user too. */
+  readonly loginName?: boolean;
+  /** What stands behind the action in the body's name: "Request" unless given. */
+  readonly ending?: string;
+  /** What errors tell beside code and comment. */
+  readonly errorTexts?: readonly ('cause' | 'destinationType')[];
+}
+
+export interface ActionOptions extends SoapOptions {
+  /** Where the action differs from its service. */
+  readonly loginName?: boolean;
+  /** Where the header differs from the action. */
+  readonly soapAction?: string;
+  /** Prefixes to declare on the envelope, with the paths of their namespaces. */
+  readonly prefixes?: Readonly<Record<string, string>>;
+}
+
+/** Takes the outcome. What the transport said of it follows, for the callers that get it. */
+export type SoapDone<T> = (outcome: Outcome<T>, status: string, detail: HttpAnswer | string) => void;
+
+/**
+ * The client of one SOAP service. Its operations ask with `call` and put the outcome into the order of arguments that
+ * their own callers know. Before the first set-up nothing is sent and nobody is called back.
+ */
+export abstract class SoapClient {
+  protected core: ZUKCore | undefined;
+  protected url: string;
+  protected namespace: string;
+  readonly #service: SoapService;
+
+  constructor(service: SoapService) {
+    this.#service = service;
+    this.url = `${ZUKPROTOCOL_API_DIR}/${service.name}`;
+    this.namespace = this.#chooseNamespace();
+  }
+
+  /** Discovery has found the service. It may find it again elsewhere. */
+  setUp(url: string, core: ZUKCore, version: string): void {
+    this.url = url;
+    this.core = core;
+    this.namespace = this.#chooseNamespace(version, core);
+  }
+
+  /** Asks for an action. The content follows session and user in the request; the reader gets the successful answer. */
+  protected call<T>(
+    action: string,
+    content: XmlContent,
+    read: XmlReader<T>,
+    done?: SoapDone<T>,
+    options?: ActionOptions,
+  ): void {
+    const callback: SoapCallback = (document, status, detail) => {
+      const outcome: Outcome<T> =
+        status === SOAPProxy.OK
+          ? outcomeOf(`${this.constructor.name}::${action}`, () => read(document))
+          : { ok: false, error: serviceError(document, this.#service.errorTexts) };
+      done?.(outcome, status, detail);
+    };
+    this.send(action, content, done && callback, options);
+  }
+
+  /** The same with the transport's own callback. */
+  protected send(action: string, content: XmlContent, callback?: SoapCallback, options: ActionOptions = {}): void {
+    const { loginName = this.#service.loginName, soapAction = action, prefixes = {} } = options;
+    const { ending = 'Request' } = this.#service;
+    const body = this.core?.getABodyRequest(this.namespace, action + ending, loginName);
+    const request = body && new SOAPRequest(soapAction, fill(body, content));
+    for (const [prefix, path] of Object.entries(prefixes)) request?.add_namespace(prefix, namespaceUri(path));
+    SOAPProxy.sendRequest(this.url, request, callback, options);
+  }
+
+  #chooseNamespace(version?: string, core?: ZUKCore): string {
+    const { namespace } = this.#service;
+    return namespaceUri(typeof namespace === 'string' ? namespace : namespace(version, core));
+  }
+}
