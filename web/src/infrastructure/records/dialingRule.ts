@@ -1,0 +1,34 @@
+import { find, list, record, text, within, type XmlReader } from '../xmlReader';
+
+/** How the user's call server tells inside numbers from outside ones. Every value is the server's text. */
+export interface DialingRule {
+  countryCode?: string;
+  areaCode?: string;
+  /** Opens an outside line. */
+  externalPrefix?: string;
+  /** The session server's, which the participants manager adds. */
+  internationalPrefix?: string;
+  externalPrefixRule: {
+    /** Shorter numbers are inside numbers. */
+    minNumberLength?: string;
+    /** So are numbers of such a beginning and length. */
+    exceptions?: { begin: string; length: string }[];
+  };
+}
+
+const given =
+  (name: string): XmlReader<string | undefined> =>
+  (scope) =>
+    text(name)(scope) || undefined;
+
+const readExceptions = list('exceptions', record({ begin: text('begin'), length: text('length') }));
+
+export const readDialingRule = record<DialingRule>({
+  countryCode: within('dialingRule', given('countryCode')),
+  areaCode: within('dialingRule', given('areaCode')),
+  externalPrefix: within('dialingRule', given('externalPrefix')),
+  externalPrefixRule: record<DialingRule['externalPrefixRule']>({
+    minNumberLength: within('externalPrefixRule', given('minNumberLength')),
+    exceptions: (scope) => (find('exceptions', scope).length ? readExceptions(scope) : undefined),
+  }),
+});
