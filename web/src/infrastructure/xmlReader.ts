@@ -1,8 +1,9 @@
 import type { XmlElement, XmlNode } from '../platform';
+import { type Members, type Reader, recordOf } from './reader';
 
 /** What a reader looks inside of: a document, an element, or several. Inside nothing it finds nothing. */
 export type XmlScope = XmlNode | readonly XmlNode[] | undefined;
-export type XmlReader<T> = (scope: XmlScope) => T;
+export type XmlReader<T> = Reader<XmlScope, T>;
 
 const ELEMENT = 1;
 const TEXT = 3;
@@ -15,18 +16,9 @@ export function textOf(scope: XmlScope): string {
     .join('');
 }
 
-/** A record described by a table of its members; its type comes from the table. */
-export function record<T extends object>(
-  members: {
-    readonly [K in keyof T]: XmlReader<T[K]>;
-  },
-): XmlReader<T> {
-  const readers = Object.entries(members) as [keyof T, XmlReader<T[keyof T]>][];
-  return (scope) => {
-    const result = {} as T;
-    for (const [name, read] of readers) result[name] = read(scope);
-    return result;
-  };
+/** A record described by a table of its members; its type comes from the table. What reads as undefined is left out. */
+export function record<T extends object>(members: Members<XmlScope, T>): XmlReader<T> {
+  return recordOf(members);
 }
 
 /** The readers that look elements up by name. A name means every such element inside the scope, however deep. */
