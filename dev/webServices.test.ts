@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { el } from '../web/src/infrastructure/xmlWriter';
 import type { Topics } from '../web/src/infrastructure/ZUK/hub';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
@@ -28,7 +29,9 @@ async function startCore(options?: ConstructorParameters<typeof WebServices>[1],
   told = [];
   const hub = core.getHub();
   for (const topic of Object.values(core).filter((member) => String(member).startsWith('ZUK.')) as (keyof Topics)[]) {
-    hub.listen(topic, (data) => told.push([topic.slice(4), (data as { code?: string })?.code].filter(Boolean).join(' ')));
+    hub.listen(topic, (data) =>
+      told.push([topic.slice(4), (data as { code?: string })?.code].filter(Boolean).join(' ')),
+    );
   }
 }
 
@@ -69,4 +72,358 @@ test('signing in finds the services, reads the account and holds the session ope
   expect(services.sessions).toHaveLength(1);
   expect(new Set(asked())).toEqual(new Set(['restartSessionTimer']));
   expect(told).toHaveLength(2);
+});
+
+test('operations on a lost session wait for one login, and then run with the new session', async () => {
+  await signIn();
+  const former = core.getSID();
+  services.loseSessions();
+  core.getApiFwk().getFwkInfos();
+  await wait(1);
+  expect([core.getSID(), told.pop()]).toEqual([0, 'login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER']);
+  asked();
+  const statuses: unknown[] = [];
+  for (const name of ['one', 'two', 'three', 'four']) {
+    core.callZukMethod(name, (error) =>
+      core.getApiFwk().getFwkInfos((_document, status) => statuses.push(error, status)),
+    );
+  }
+  core.doKeepAliveNow((error) => statuses.push(error));
+  await wait(1);
+  expect(asked()).toEqual(['login', ...Array(4).fill('getFrameworkAccountInfo')]);
+  expect(statuses).toEqual([undefined, ...Array(4).fill([{}, 'success']).flat()]);
+  expect(told.at(-1)).toBe('ready RECONNECT');
+  expect(core.getSID()).not.toBe(former);
+});
+
+test.each([
+  ['stop', () => core.stop()],
+  ['a new start', () => core.startLocators(PRIVATE, undefined, true)],
+  ['another login', () => core.startLogin()],
+])('%s lets those go on that wait for a login', async (_name, end) => {
+  await signIn();
+  core.setUSER_INFOS(0);
+  server.reachable = false;
+  const errors: unknown[] = [];
+  core.callZukMethod('one', (error) => errors.push(error?.resultCode));
+  // The login has failed once by now and waits to be sent again.
+  await wait(2);
+  core.callZukMethod('two', (error) => errors.push(error?.resultCode));
+  server.reachable = true;
+  end();
+  expect(errors).toEqual(['CANCELED', 'CANCELED']);
+  await wait(10);
+  expect(errors).toHaveLength(2);
+});
+
+test('a refused login is not tried again, and an unreachable server ends the waiting too', async () => {
+  await signIn();
+  core.setUSER_INFOS(0);
+  server.reachable = false;
+  const errors: unknown[] = [];
+  core.callZukMethod('one', (error) => errors.push(error?.resultCode));
+  await wait(10);
+  expect([errors, core.getSID()]).toEqual([['UNSENT'], 0]);
+  server.reachable = true;
+  services.passwords['al'] = 'new';
+  core.callZukMethod('two', (error) => errors.push(error?.resultCode));
+  await wait(10);
+  expect([errors, core.getSID()]).toEqual([['UNSENT', 'ERROR_AUTHENTICATION_FAILED'], undefined]);
+  expect(told.at(-1)).toBe('login_error ERROR_AUTHENTICATION_FAILED');
+  asked();
+  await wait(3600);
+  expect(asked()).toEqual([]);
+});
+
+test('twenty minutes without a connection break the session, which comes back with it', async () => {
+  await signIn();
+  asked();
+  told = [];
+  server.reachable = false;
+  await wait(120 + 50 * 24);
+  expect(told).toEqual([]);
+  await wait(24);
+  expect(told.splice(0)).toEqual(['disconnect KEEPALIVE_ERROR']);
+  expect(core.getSID()).toBe(0);
+  server.reachable = true;
+  await wait(24);
+  expect(told).toEqual(['login_in_progress LOGIN_IN_PROGRESS', 'ready RECONNECT']);
+  expect(asked()).toEqual(['login']);
+  await wait(3600);
+  expect(new Set(asked())).toEqual(new Set(['restartSessionTimer']));
+});
+
+test('a phone that leaves the company goes on over the public address', async () => {
+  await signIn(GATE);
+  expect([core.isRemoteWorker(), core.getZukUrl()]).toEqual([false, `https://${PRIVATE}`]);
+  server.unreachable.add(PRIVATE);
+  told = [];
+  await wait(121);
+  expect(told.splice(0)).toEqual(['disconnect KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE']);
+  core.startLocators(PRIVATE, GATE, true);
+  await wait(20);
+  expect(told.splice(0)).toEqual(['locators_loaded']);
+  core.startLogin();
+  await wait(1);
+  expect(told.splice(0)).toEqual(['login_in_progress LOGIN_IN_PROGRESS', 'ready']);
+  expect([core.isRemoteWorker(), core.getZukUrl()]).toEqual([true, `https://${PUBLIC}`]);
+  expect([core.getZukUrlPrivate(), core.getZukUrlPublic()]).toEqual([`https://${PRIVATE}`, `https://${PUBLIC}`]);
+  server.unreachable.clear();
+  core.startLocators(PRIVATE, GATE, true);
+  await wait(1);
+  expect(core.isRemoteWorker()).toBe(false);
+});
+
+test('what is answered after a logout changes nothing', async () => {
+  core.startLocators(PRIVATE);
+  core.stop();
+  await wait(1);
+  expect(told.splice(0)).toEqual(['logout']);
+  core.startLocators(PRIVATE);
+  await wait(1);
+  core.start({ username: 'al', password: 'pw' });
+  core.stop();
+  await wait(1);
+  expect(told.splice(0)).toEqual(['locators_loaded', 'login_in_progress LOGIN_IN_PROGRESS', 'logout']);
+  expect(core.getSID()).toBeUndefined();
+  await signIn();
+  told = [];
+  asked();
+  const done = vi.fn();
+  core.getHub().listen('ZUK.logout', ({ cb }) => cb?.());
+  core.stop(done);
+  await wait(3600);
+  expect([told, asked(), services.sessions.length, done.mock.calls]).toEqual([['logout'], ['logout'], 1, [[]]]);
+  core.callZukMethod('late', done);
+  expect([done.mock.lastCall, asked()]).toEqual([[], []]);
+});
+
+test('a single sign-on opens a session on the one that exists, and a later login by name forgets it', async () => {
+  const fwSessionId = services.openSession('al');
+  core.startLocators(PRIVATE);
+  await wait(1);
+  core.start({ server: PRIVATE }, undefined, { fwSessionId });
+  await wait(1);
+  expect([told, core.getSID(), core.getUser()]).toEqual([['locators_loaded', 'ready'], fwSessionId, 'al']);
+  services.loseSessions();
+  core.startLocators(PRIVATE);
+  await wait(1);
+  core.start({ server: PRIVATE }, undefined, { fwSessionId });
+  await wait(1);
+  expect(told.at(-1)).toBe('login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER');
+  core.start({ server: PRIVATE, username: 'al', password: 'pw' });
+  await wait(1);
+  expect([told.at(-1), services.sessions]).toEqual(['ready', [core.getSID()]]);
+});
+
+test.each([
+  ['7.1', '7.1', [false, false, false], undefined],
+  ['8.0', '8.0', [true, false, false], undefined],
+  ['8.0.2', '8.0.2', [true, true, false], undefined],
+  ['8.1', '8.1', [true, true, true], true],
+  ['10.0', '10.0', [true, true, true], true],
+])('a server of API %s is known as such', async (api, version, atLeast, product) => {
+  await startCore({ api, product: '11' });
+  services.forbidden.add('ZukPresence');
+  let found: string[] = [];
+  core.getHub().listen('ZUK.locators_loaded', ({ final_urlsTab }) => {
+    found = final_urlsTab.map(({ final_url }) => final_url.replace(`https://${PRIVATE}/api/services/`, ''));
+  });
+  core.startLocators(PRIVATE);
+  await wait(1);
+  expect(core.getLastApiVersion()).toBe(version);
+  expect([
+    core.isVersionIsSuperiorOrEqualsToVersion8(),
+    core.isVersionIsSuperiorOrEqualsToVersion8_02(),
+    core.isVersionIsSuperiorOrEqualsToVersion8_1(),
+  ]).toEqual(atLeast);
+  expect(core.isKVserverVersionSuperiorOrEqualToVersion('11')).toBe(product ?? false);
+  expect(core.isKVserverVersionSuperiorOrEqualToVersion(12)).toBe(false);
+  expect(found).toContain('ZukApiFramework/7.1');
+  expect(found.includes('ZukContactProfile/7.3')).toBe(atLeast[0]);
+  expect(found.filter((url) => url.startsWith('ZukUserProfile'))).toEqual(
+    api === '7.1' ? [] : [`ZukUserProfile/${atLeast[2] ? '8.1' : '7.3'}`],
+  );
+  expect(found.join()).not.toContain('ZukPresence');
+  // Another server is met without what the first one has told, the same one at another time isn't.
+  core.startLocators(PRIVATE, undefined, true);
+  expect(core.getLastApiVersion()).toBe(version);
+  core.startLocators('other.example.com');
+  expect([core.getLastApiVersion(), core.getKVserverInfo(), core.getZukUrlPrivate()]).toEqual([
+    '7.0',
+    undefined,
+    undefined,
+  ]);
+});
+
+test('the account is read with its devices, and grows with what a later login adds', async () => {
+  const device = (id: string, type: string) => el('devices', { type, id, label: id, subType: '' });
+  services.account = [
+    el('loginName', 'al'),
+    el('firstName', 'Al'),
+    el('name', 'Bundy'),
+    el('userType', 'USER'),
+    el('phoneNumber', '5000'),
+    el('mail', 'a@b.c'),
+    device('A', 'MOBILE'),
+    device('B', 'DESKPHONE'),
+    device('C', 'DESKPHONE'),
+  ];
+  await signIn();
+  expect(core.getZUKUserInfos()).toMatchObject({
+    displayName: 'Al Bundy',
+    mainDevice: 'B',
+    clirMode: '',
+    loginName: 'al',
+  });
+  services.account = [
+    el('mail', 'a@b.c'),
+    el('mail', 'd@e.f'),
+    el('userType', 'PYX'),
+    el('phoneNumber', '7'),
+    device('D', 'X'),
+  ];
+  core.startLogin();
+  await wait(1);
+  expect(core.getDevices().map(({ id }) => id)).toEqual(['A', 'B', 'C', 'D']);
+  expect(core.getZUKUserInfos()).toMatchObject({ mainDevice: '7', emailsList: ['a@b.c', 'd@e.f'] });
+  core.update_USER_INFOS({ firstName: 'Peg' });
+  expect([core.getFirstName(), core.getLastName(), core.getSID()]).toEqual([
+    'Peg',
+    undefined,
+    services.sessions.at(-1),
+  ]);
+});
+
+test('the REST session goes with the web-service session, and its services are found', async () => {
+  await signIn();
+  asked();
+  const answers: unknown[] = [];
+  core.getApiFwk().openRestSession(false, (error) => answers.push(error));
+  await wait(1);
+  core.getRESTLocators(() => answers.push('found'));
+  await wait(1);
+  expect(answers).toEqual([undefined, 'found']);
+  expect(asked()).toEqual(['DELETE /api/rest/1.0/sessions', 'GET /UnifiedLogin/hello', 'GET /api/rest/1.0/sessions']);
+  services.loseSessions();
+  core.getRESTLocators(() => answers.push('never'));
+  await wait(2);
+  expect([answers.length, asked().length, told.at(-1)]).toEqual([2, 4, 'rest_locators_load_failed']);
+  core.getApiFwk().openRestSession(true, (error) => answers.push(error));
+  await wait(1);
+  expect(answers.at(-1)).toEqual({ resultCode: '-1', comment: 'Status 401' });
+});
+
+test('the softphone and the PYX servers are found through the locator', async () => {
+  await signIn();
+  const found = vi.fn();
+  services.forbidden.add('DeviceManagement');
+  core.getServicesLocationsforDeviceManagement(found);
+  await wait(1);
+  expect(found).not.toHaveBeenCalled();
+  services.forbidden.clear();
+  core.getServicesLocationsforDeviceManagement(found);
+  await wait(1);
+  expect(found.mock.calls).toMatchObject([[{ privateUrl: `https://${PRIVATE}/api/services/DeviceManagement/7.0` }]]);
+  core.getServicesLocationsPyx();
+  await wait(1);
+  expect(core.getPYXserverInfo()).toMatchObject({ main: expect.stringContaining('PYX_MAIN_1') });
+});
+
+test('an unreachable server is looked for until it answers', async () => {
+  server.reachable = false;
+  core.startLocators(PRIVATE);
+  await wait(10);
+  expect(told.splice(0)).toEqual(['login_error SERVER_FAILURE_UNREACHABLE']);
+  await wait(120);
+  expect(told).toEqual([]);
+  server.reachable = true;
+  await wait(300);
+  expect(told).toEqual(['login_error SERVER_REACHABLE']);
+});
+
+test.each([
+  ['in!', ['locators_loaded']],
+  ['wrong', ['login_error 401']],
+])('from outside the way leads through the gate, with the password %s', async (password, expected) => {
+  server.unreachable.add(PRIVATE);
+  core.startLocators(PRIVATE, { ...GATE, server: `http://${PUBLIC}`, password });
+  await wait(30);
+  expect(told).toEqual(expected);
+});
+
+test.each([
+  ['no XML', 'hello', '200'],
+  ['a truncated answer', '<a><resultCode>SUCCESS</resultCode>', '200'],
+  ['a page', '<!DOCTYPE html><html><head><meta charset="utf-8"></head><body>Sorry</body></html>', '200'],
+  ['an empty answer', '', 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS'],
+  ['another document', '<a/>', 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS'],
+  ['20 MB', `<a>${'x'.repeat(20_000_000)}</a>`, 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS'],
+  ['20 MB that are no document', 'x'.repeat(20_000_000), '200'],
+  ['nothing at all', undefined, 'SERVER_FAILURE_UNREACHABLE'],
+])('a locator that answers with %s is reported, and the next start succeeds', async (_name, answer, code) => {
+  const repair = server.route('/api/services/ZukLocator', (_request, reply) => {
+    if (answer !== undefined) reply.send(200, answer);
+  });
+  core.startLocators(PRIVATE);
+  await wait(200);
+  expect(told).toEqual([`login_error ${code}`]);
+  repair();
+  await signIn();
+  expect(told.at(-1)).toBe('ready');
+});
+
+test.each([
+  ['ui_android', 120, 51],
+  ['ui_qort', 900, 7],
+])('with one address for both worlds %s asks it late whether it is there', async (applicationType, period, first) => {
+  await startCore({}, applicationType);
+  await signIn({ ...GATE, server: PRIVATE });
+  server.route('/api/services/ZukApiFramework', (_request, reply) => reply.cut());
+  told = [];
+  await wait(period + (first - 2) * (period / 5));
+  expect(told).toEqual([]);
+  await wait(period / 5);
+  expect(told.splice(0)).toEqual(
+    Array(2).fill('disconnect KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE'),
+  );
+  await wait(period / 5);
+  expect(told[0]).toBe('disconnect KEEPALIVE_ERROR');
+});
+
+test("the host's own timer takes the place of the page's", async () => {
+  const timer = { startdoKeepAliveZUKTimer: vi.fn(), stopdoKeepAliveZUKTimer: vi.fn() };
+  core.setNativeInterface(timer);
+  await signIn();
+  expect(timer.startdoKeepAliveZUKTimer.mock.calls).toEqual([[120], [120]]);
+  asked();
+  await wait(1000);
+  expect(asked()).toEqual([]);
+  const done = vi.fn();
+  core.doKeepAliveNow(done);
+  await wait(1);
+  expect([asked(), done.mock.calls]).toEqual([['restartSessionTimer'], [[undefined]]]);
+  core.breakAndDoNotRestartKeepAlive();
+  expect([core.doKeepAliveNow(done), timer.stopdoKeepAliveZUKTimer.mock.calls.length]).toEqual([false, 4]);
+  core.restoreAndDoKeepAlive();
+  await wait(1);
+  expect(asked()).toEqual(['restartSessionTimer']);
+});
+
+test('over a real network everything goes the same way', async () => {
+  vi.useRealTimers();
+  const origin = await server.listen();
+  await startLog({ hosts: { [PRIVATE]: origin } });
+  core.startLocators(PRIVATE);
+  await expect.poll(() => told).toEqual(['locators_loaded']);
+  core.start({ username: 'al', password: 'pw' });
+  await expect.poll(() => told.at(-1)).toBe('ready');
+  const opened = vi.fn();
+  core.getApiFwk().openRestSession(false, opened);
+  await expect.poll(() => opened.mock.calls).toEqual([[]]);
+  core.getRESTLocators(opened);
+  await expect.poll(() => opened.mock.calls).toEqual([[], []]);
+  core.stop();
+  await expect.poll(() => told.at(-1)).toBe('logout');
+  await server.close();
 });

@@ -42,10 +42,15 @@ export class CompanyServer {
   readonly #open = new Set<() => void>();
   #server: Server | undefined;
 
-  /** The longest matching prefix answers; of equal ones the one added last, so that a test can put its own in front. */
-  route(prefix: string, route: Route): void {
-    this.#routes.unshift({ prefix, route });
+  /**
+   * The longest matching prefix answers; of equal ones the one added last, so that a test can put its own in front.
+   * Returns what takes the route away.
+   */
+  route(prefix: string, route: Route): () => void {
+    const added = { prefix, route };
+    this.#routes.unshift(added);
     this.#routes.sort((a, b) => b.prefix.length - a.prefix.length);
+    return () => void this.#routes.splice(this.#routes.indexOf(added), 1);
   }
 
   get reachable(): boolean {

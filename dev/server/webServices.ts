@@ -115,7 +115,7 @@ export class WebServices {
     );
 
     this.soap('ZukApiFramework', 'getFrameworkAccountInfo', () => this.account);
-    this.soap('ZukApiFramework', 'restartSessionTimer', undefined);
+    this.soap('ZukApiFramework', 'restartSessionTimer');
     this.soap('ZukApiFramework', 'setSessionTimerValue', ({ body }) => {
       const session = this.#sessions.get(first('fwSessionId')(body));
       if (session) session.idle = Number(text('value')(body)) * 1000;
@@ -130,16 +130,16 @@ export class WebServices {
         return { serviceName, serviceVersion: '1.0', relativeUrl: `/${serviceName.toLowerCase()}` };
       }),
     }));
-    this.rest('DELETE', '/1.0/sessions', undefined);
+    this.rest('DELETE', '/1.0/sessions');
   }
 
   /** Says how an action of a SOAP service is answered: with the content of its response, or with a refusal. */
-  soap(service: string, action: string, answer: Answers<Question, XmlContent>): void {
+  soap(service: string, action: string, answer: Answers<Question, XmlContent> = {}): void {
     this.#actions.set(`${service} ${action}`, answer);
   }
 
-  /** Says how a REST operation is answered, named by its path below "/api/rest": with JSON, or with a refusal. */
-  rest(method: string, path: string, answer: Answers<RestQuestion, unknown>): void {
+  /** Says how a REST operation is answered, named by its path below "/api/rest": with JSON, with nothing or with a refusal. */
+  rest(method: string, path: string, answer: Answers<RestQuestion, unknown> = null): void {
     this.#operations.set(`${method} ${path}`, answer);
   }
 
@@ -224,10 +224,11 @@ export class WebServices {
     ];
   }
 
-  /** Every service is offered in the API's own version too, which clients may not speak. */
   #locationsOf(tag: string): SOAPObject[] {
     const offered = Object.keys(SERVICES[tag] ?? {}).filter((version) => !ranksAbove(version, this.api));
-    return [...new Set([...offered, this.api])].map((serviceVersion) => {
+    // Telephony comes in the API's own version too, which only newer clients speak.
+    if (tag === 'ZukTelephony' || !offered.length) offered.push(this.api);
+    return [...new Set(offered)].map((serviceVersion) => {
       const path = tag === SESSION_SERVER ? '' : `/api/services/${tag}/${serviceVersion}`;
       const [publicUrl, privateUrl] = [PUBLIC, PRIVATE].map((host) => `https://${host}${path}`);
       const rights = String(!this.forbidden.has(tag));
@@ -263,7 +264,7 @@ export class WebServices {
     const json: unknown = request.body ? JSON.parse(request.body) : undefined;
     const data = typeof answer === 'function' ? answer({ login, request, json }) : answer;
     if (data instanceof Refusal) sendJson(reply, data.status, { type: data.code, helpMessage: data.comment });
-    else if (data === undefined) reply.send(204);
+    else if (data === null) reply.send(204);
     else sendJson(reply, 200, data);
   }
 }
