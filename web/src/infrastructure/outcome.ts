@@ -20,3 +20,15 @@ export function outcomeOf<T>(place: string, read: () => T): Outcome<T> {
     return { ok: false, error: { resultCode: 'INTERNAL_MIDDLEWARE_ERROR', comment } };
   }
 }
+
+/** For callers that get the error in first place, and nothing there when all went well. */
+export function errorFirst<T>(callback?: (error?: ServiceError, value?: T) => void): Done<T> {
+  return (outcome) => (outcome.ok ? callback?.(undefined, outcome.value) : callback?.(outcome.error));
+}
+
+/** For callers that tell a failure by what they get. */
+export function valueOrError<T>(outcome: Outcome<T>): T | ServiceError {
+  if (outcome.ok) return outcome.value;
+  const { resultCode, comment } = outcome.error;
+  return { resultCode, comment };
+}

@@ -1,7 +1,15 @@
 import type { Hub } from './hub';
 import type { SoapCallback } from './SOAPProxy';
 import { ZUKApiFwk } from './ZUKApiFwk';
+import { ZUKCallBackRequest } from './ZUKCallBackRequest';
+import { ZUKContactList } from './ZUKContactList';
+import { ZUKContactProfile } from './ZUKContactProfile';
 import type { ZUKCore } from './ZUKCore';
+import { ZUKEventSummary } from './ZUKEventSummary';
+import { ZUKInstantMessaging } from './ZUKInstantMessaging';
+import { ZUKManagerAssistant } from './ZUKManagerAssistant';
+import { ZUKNumbering } from './ZUKNumbering';
+import { ZUKPresence } from './ZUKPresence';
 
 /**
  * The clients of the web services, in the order in which the core builds them. Each key makes an accessor of the core:
@@ -9,6 +17,14 @@ import type { ZUKCore } from './ZUKCore';
  */
 export const CLIENTS = {
   ApiFwk: ZUKApiFwk,
+  EventSummary: ZUKEventSummary,
+  Numbering: ZUKNumbering,
+  InstantMessaging: ZUKInstantMessaging,
+  Presence: ZUKPresence,
+  ContactProfile: ZUKContactProfile,
+  CallBackRequest: ZUKCallBackRequest,
+  ManagetAssistant: ZUKManagerAssistant,
+  ContactList: ZUKContactList,
 };
 
 /** What a client may offer the core. */

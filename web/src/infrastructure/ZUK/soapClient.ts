@@ -1,9 +1,16 @@
 import type { HttpAnswer } from '../../platform';
 import { type Outcome, outcomeOf } from '../outcome';
-import type { XmlReader } from '../xmlReader';
 import { fill, type XmlContent } from '../xmlWriter';
 import { namespaceUri } from './namespace';
-import { SOAPProxy, SOAPRequest, type SoapCallback, type SoapOptions, serviceError } from './SOAPProxy';
+import {
+  SOAPProxy,
+  SOAPRequest,
+  type SoapCallback,
+  type SoapDocument,
+  type SoapOptions,
+  serviceError,
+} from './SOAPProxy';
+import { XAB } from './XAB';
 import type { ZUKCore } from './ZUKCore';
 
 /** Where every SOAP service lives, below the root of the web services. */
@@ -61,15 +68,17 @@ export abstract class SoapClient {
   protected call<T>(
     action: string,
     content: XmlContent,
-    read: XmlReader<T>,
+    read: (document: SoapDocument | undefined) => T,
     done?: SoapDone<T>,
     options?: ActionOptions,
   ): void {
+    const place = `${this.constructor.name}::${action}`;
     const callback: SoapCallback = (document, status, detail) => {
       const outcome: Outcome<T> =
         status === SOAPProxy.OK
-          ? outcomeOf(`${this.constructor.name}::${action}`, () => read(document))
+          ? outcomeOf(place, () => read(document))
           : { ok: false, error: serviceError(document, this.#service.errorTexts) };
+      if (!outcome.ok) XAB.log(`${place} failed : ${JSON.stringify(outcome.error)}`);
       done?.(outcome, status, detail);
     };
     this.send(action, content, done && callback, options);

@@ -1,0 +1,44 @@
+import { type EventSummary, readEventSummary } from '../records/eventSummary';
+import type { Hub } from './hub';
+import { SoapClient } from './soapClient';
+import { XAB } from './XAB';
+
+declare module './hub' {
+  interface Topics {
+    'ZUKEventSummary.counters_up': EventSummary;
+  }
+}
+
+/** Counts what waits for the user. Listeners always get the same record, brought up to date. */
+export class ZUKEventSummary extends SoapClient {
+  readonly E_COUNTERS_UP = 'ZUKEventSummary.counters_up';
+  readonly #summary: EventSummary = { calls: 0, vm: 0, callbackRequests: 0 };
+
+  constructor() {
+    super({
+      name: 'ZukEventSummary',
+      namespace: '/ruv/ns/2009/10/01/zuk/eventSummaryServiceSchema',
+      loginName: true,
+    });
+  }
+
+  addEvents(hub: Hub): void {
+    hub.add(this.E_COUNTERS_UP);
+  }
+
+  getCounters(): EventSummary {
+    return this.#summary;
+  }
+
+  updateCounters(): void {
+    this.call('getEventSummary', undefined, readEventSummary, (outcome, status) => {
+      if (outcome.ok) {
+        Object.assign(this.#summary, outcome.value);
+        this.core?.getHub().send(this.E_COUNTERS_UP, this.#summary);
+        return;
+      }
+      const error = { code: status, comment: outcome.error.comment };
+      XAB.log(`ZukEventSummary / getEventSummary: Response error: ${JSON.stringify(error)}`);
+    });
+  }
+}

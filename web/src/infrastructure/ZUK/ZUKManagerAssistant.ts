@@ -1,0 +1,53 @@
+import { errorFirst, type ServiceError } from '../outcome';
+import { type NotificationContext, readNotificationContext } from '../records/managerAssistant';
+import { list, text, textOf, within, type XmlReader } from '../xmlReader';
+import type { XmlContent } from '../xmlWriter';
+import { SoapClient } from './soapClient';
+import { XAB } from './XAB';
+
+type Answered<T> = (error?: ServiceError, result?: T) => void;
+
+/** The managers, then the assistants. Elements that are all empty name nobody. */
+const readLogins: XmlReader<string[]> = (scope) =>
+  ['manager', 'assistant'].flatMap((role) => {
+    const logins = list(role, textOf)(scope);
+    return logins.some(Boolean) ? logins : [];
+  });
+
+/** Managers whose calls are filtered by assistants. */
+export class ZUKManagerAssistant extends SoapClient {
+  constructor() {
+    super({
+      name: 'ZukManagerAssistant',
+      namespace: '/ruv/ns/2009/10/05/zuk/managerAssistantServiceSchema',
+      errorTexts: ['cause'],
+    });
+  }
+
+  getManagers(assistant: string, callback?: Answered<string[]>): void {
+    XAB.log(`getManagers of user ${assistant}`);
+    this.#ask('getManagers', { assistant }, readLogins, callback);
+  }
+
+  getAssistants(manager: string, callback?: Answered<string[]>): void {
+    this.#ask('getAssistants', { manager }, readLogins, callback);
+  }
+
+  /** The filtered calls that assistants see for the manager. */
+  getNotificationContexts(manager: string, callback?: Answered<NotificationContext[]>): void {
+    this.#ask('getNotificationContexts', { manager }, list('context', readNotificationContext), callback);
+  }
+
+  /** The login may be an assistant's too. */
+  getFilteringLevel(manager: string, callback?: Answered<string>): void {
+    this.#ask('getFilteringLevel', { manager }, text('filteringLevel'), callback);
+  }
+
+  setFilteringLevel(manager: string, assistant: string, filteringLevel: string, callback?: Answered<string>): void {
+    this.#ask('setFilteringLevel', { manager, assistant, filteringLevel }, text('resultCode'), callback);
+  }
+
+  #ask<T>(action: string, content: XmlContent, read: XmlReader<T>, callback?: Answered<T>): void {
+    this.call(action, content, within(`${action}Response`, read), errorFirst(callback));
+  }
+}
