@@ -24,3 +24,15 @@ export function toMilliseconds(time: number): string {
   }
   return `${lastText}.${digits(time - second * 1000, 3)}`;
 }
+
+/** Milliseconds since 1970 of an ISO 8601 text; 0 when it tells no time. */
+export function readTime(text: string | undefined): number {
+  return Date.parse(text ?? '') || 0;
+}
+
+/** Since when the history is asked for: 2016-09-12T00:00:00.000Z on 13 September, whatever the phone's time zone. */
+export function yesterdayAtMidnight(): string {
+  const day = new Date();
+  day.setDate(day.getDate() - 1);
+  return `${digits(day.getFullYear(), 4)}-${digits(day.getMonth() + 1)}-${digits(day.getDate())}T00:00:00.000Z`;
+}
