@@ -2,6 +2,7 @@ import { logger } from '../logging';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { el } from '../xmlWriter';
+import { below, PAGE } from './addresses';
 import { HTTPProxy, type OnRestError, type OnRestSuccess } from './HTTPProxy';
 import { SOAPProxy, SOAPRequest, type SoapCallback } from './SOAPProxy';
 import { SoapClient } from './soapClient';
@@ -127,7 +128,7 @@ export class ZUKApiFwk extends SoapClient {
   }
 
   #address(path: string): string {
-    return `${this.core?.getZukUrl() ?? ''}${path}`;
+    return below(this.core?.getZukUrl() ?? PAGE, path);
   }
 
   #log(line: string): void {

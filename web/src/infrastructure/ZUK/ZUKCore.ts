@@ -203,7 +203,9 @@ export class ZUKCore extends ClientRegistry {
   /** Takes over what the server has changed of the account. */
   @operation()
   update_USER_INFOS(record: Partial<Account>, cb?: () => void): void {
-    Object.assign(this.#session.account, Object.fromEntries(UPDATED.map((name) => [name, record[name]])));
+    const { account } = this.#session;
+    Object.assign(account, Object.fromEntries(UPDATED.map((name) => [name, record[name]])));
+    account.devicesList ??= [];
     cb?.();
   }
 
@@ -366,6 +368,15 @@ export class ZUKCore extends ClientRegistry {
   /** An answer as a log line shows it. */
   getXmlChilds(node: XmlNode): string {
     return outline(node);
+  }
+
+  /** Calls a number from the main device. */
+  @operation()
+  makeCall(number: string): void {
+    this.client('Numbering')?.makeDialable?.(number, (status, dialable) => {
+      if (status === SOAPProxy.OK && dialable) this.client('Telephony')?.makeCall?.(dialable);
+      else logger.warn(this.logCategory, `ERROR_WRONG_NUMBER : ${number}`);
+    });
   }
 
   /** How many leading characters two texts share, case ignored. */

@@ -43,6 +43,8 @@ export interface ServiceClient {
   /** The user has logged in. */
   initStatics?(): void;
   getDevicesState?(sessionId: string, loginName: string, handler: SoapCallback): void;
+  makeDialable?(callee: string, cb: (status: string, number: string) => void): void;
+  makeCall?(callee: string): void;
   /** The session has ended. */
   stop?(): void;
 }

@@ -119,6 +119,7 @@ export class Discovery {
     this.#core.rebuildClients();
     this.apiVersion = LOWEST_API;
     this.serverInfo = undefined;
+    this.pyxServers = {};
   }
 
   #connectTo(url: string): void {

@@ -6,7 +6,7 @@ import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { timerObj } from '../timers';
 import { text } from '../xmlReader';
-import { type Addresses, secure, withoutScheme } from './addresses';
+import { type Addresses, below, secure, withoutScheme } from './addresses';
 import { SOAPProxy, type SoapDocument, serviceError } from './SOAPProxy';
 import { type AfterLogin, GIVEN_UP, type Session } from './session';
 import { ZUKPROTOCOL_API_DIR } from './soapClient';
@@ -242,7 +242,7 @@ export class KeepAlive {
 
   @operation()
   doTestReachableServerApi(): void {
-    const url = `${this.#addresses.serverURL}${ZUKPROTOCOL_API_DIR}?_=${Date.now()}`;
+    const url = below(this.#addresses.serverURL, `${ZUKPROTOCOL_API_DIR}?_=${Date.now()}`);
     const answered = this.#session.current(({ status }: HttpAnswer) => {
       this.#debug(`doTestReachableServerApi() : ${url} has got the status ${status}`);
       if (status < 200 || status >= 300) return;

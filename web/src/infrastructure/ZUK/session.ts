@@ -1,5 +1,6 @@
 import type { HttpAnswer } from '../../platform';
 import { logger } from '../logging';
+import { guard } from '../operation';
 import type { ServiceError } from '../outcome';
 import { keepSecret } from '../secrets';
 import { newAccount } from './account';
@@ -17,6 +18,8 @@ export const GIVEN_UP: ServiceError = { resultCode: SOAPProxy.CANCELED, comment:
 
 /** The session with the web services, and the account that it belongs to. */
 export class Session {
+  readonly logCategory = logger.Category.zukCore;
+  readonly logName = 'ZUKCore';
   readonly hub = new Hub();
   account = newAccount();
   readonly #framework: () => ZUKApiFwk;
@@ -65,12 +68,12 @@ export class Session {
   logIn(handle: SoapCallback, keepAlive: boolean, ...waiting: AfterLogin[]): void {
     const former = this.#waiting;
     this.#waiting = waiting;
-    goOn(former, GIVEN_UP);
+    this.#goOn(former, GIVEN_UP);
     const answered: SoapCallback = (document, status, detail) => {
       if (this.#waiting !== waiting) return;
       this.#waiting = undefined;
       handle(document, status, detail);
-      goOn(waiting, status === SOAPProxy.OK ? {} : errorOf(document, status, detail));
+      this.#goOn(waiting, status === SOAPProxy.OK ? {} : errorOf(document, status, detail));
     };
     const { username = '', pwd = '', kerberosSessionId } = this.account;
     if (kerberosSessionId) {
@@ -93,14 +96,18 @@ export class Session {
     if (endLogin) this.#waiting = undefined;
     if (sid !== this.sid) {
       // Their answers would be taken for the new session's.
-      log(`setUSER_INFOS : cancel the requests that were made for the session ${this.sid}`);
+      logger.debug(this.logCategory, `setUSER_INFOS : cancel the requests that were made for the session ${this.sid}`);
       SOAPProxy.clearAll();
     }
     keepSecret(sid);
     this.#state = state;
     this.account.sid = sid;
-    log(`set USER_INFOS.sid : ${sid}`);
-    goOn(waiting, GIVEN_UP);
+    logger.debug(this.logCategory, `set USER_INFOS.sid : ${sid}`);
+    this.#goOn(waiting, GIVEN_UP);
+  }
+
+  #goOn(waiting: AfterLogin[] | undefined, error: Partial<ServiceError>): void {
+    for (const afterLogin of waiting ?? []) guard(this, 'afterLogin', afterLogin)(error);
   }
 }
 
@@ -109,15 +116,7 @@ function outward(state: SessionState): string | 0 | undefined {
   return state === 'due' ? 0 : undefined;
 }
 
-function goOn(waiting: AfterLogin[] | undefined, error: Partial<ServiceError>): void {
-  for (const afterLogin of waiting ?? []) afterLogin(error);
-}
-
-export function errorOf(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): ServiceError {
+function errorOf(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): ServiceError {
   if (document) return serviceError(document);
   return { resultCode: status, comment: typeof detail === 'string' ? detail : detail.statusText };
-}
-
-function log(line: string): void {
-  logger.debug(logger.Category.zukCore, line);
 }
