@@ -26,6 +26,11 @@ export function errorFirst<T>(callback?: (error?: ServiceError, value?: T) => vo
   return (outcome) => (outcome.ok ? callback?.(undefined, outcome.value) : callback?.(outcome.error));
 }
 
+/** For callers that get the error behind the result. */
+export function resultFirst<T>(callback?: (value?: T, error?: ServiceError) => void): Done<T> {
+  return (outcome) => (outcome.ok ? callback?.(outcome.value) : callback?.(undefined, outcome.error));
+}
+
 /** For callers that tell a failure by what they get. */
 export function valueOrError<T>(outcome: Outcome<T>): T | ServiceError {
   if (outcome.ok) return outcome.value;

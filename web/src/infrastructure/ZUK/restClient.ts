@@ -4,6 +4,18 @@ import { HTTPProxy, type Method } from './HTTPProxy';
 import { XAB } from './XAB';
 import type { ZUKCore } from './ZUKCore';
 
+/** What the log tells of an operation. */
+export interface RestLog {
+  /** Before the request leaves. */
+  readonly request: readonly string[];
+  /** The name for the handler of a success; without one a success isn't logged. */
+  readonly success?: string;
+  /** The name for a success's answer; without one the answer isn't shown. */
+  readonly answer?: string;
+  /** The name for the handler of a failure. */
+  readonly failure: string;
+}
+
 export interface RestOptions {
   /** Sent as JSON; absent members are left out. */
   readonly body?: object;
@@ -11,6 +23,7 @@ export interface RestOptions {
   readonly base?: string;
   /** A cache may answer. */
   readonly cache?: boolean;
+  readonly log?: RestLog;
 }
 
 /**
@@ -35,16 +48,23 @@ export abstract class RestClient {
     path: string,
     read: (data: unknown, answer?: HttpAnswer) => T,
     done?: Done<T>,
-    { body, base = this.url, cache }: RestOptions = {},
+    { body, base = this.url, cache, log }: RestOptions = {},
   ): void {
     if (!base) return;
-    const place = `${this.constructor.name}::${method} ${path}`;
+    const { name } = this.constructor;
+    const place = `${name}::${method} ${path}`;
+    if (log) XAB.log(...log.request);
     HTTPProxy.sendRESTRequest(
       base + path,
       method,
-      (data, _status, answer) => done?.(outcomeOf(place, () => read(data, answer))),
+      (data, _status, answer) => {
+        if (log?.success) {
+          XAB.log(`${name}::${log.success}()${log.answer ? ` : ${log.answer} : ${JSON.stringify(data)}` : ''}`);
+        }
+        done?.(outcomeOf(place, () => read(data, answer)));
+      },
       (error) => {
-        XAB.log(`${place} failed : ${JSON.stringify(error)}`);
+        XAB.log(`${log ? `${name}::${log.failure}()` : place} : Web Error : ${JSON.stringify(error)}`);
         done?.({ ok: false, error: error.mdwError });
       },
       body,
