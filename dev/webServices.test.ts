@@ -44,9 +44,12 @@ async function signIn(publicInfo?: typeof GATE) {
   await wait(1);
 }
 
-/** The SOAP actions and REST paths that have reached the server since the last look. */
+/** What locator, framework service and REST session have been asked since the last look. */
 function asked(): string[] {
-  return server.requests.splice(0).map(({ headers, method, path }) => headers['soapaction'] ?? `${method} ${path}`);
+  return server.requests
+    .splice(0)
+    .filter(({ path }) => !/Zuk(?!Locator|ApiFramework)/.test(path))
+    .map(({ headers, method, path }) => headers['soapaction'] ?? `${method} ${path}`);
 }
 
 test('signing in finds the services, reads the account and holds the session open', async () => {
