@@ -27,7 +27,7 @@ export function errorFirst<T>(callback?: (error?: ServiceError, value?: T) => vo
 }
 
 /** For callers that get the error behind the result. */
-export function resultFirst<T>(callback?: (value?: T, error?: ServiceError) => void): Done<T> {
+export function resultFirst<T>(callback?: (value?: T, error?: ServiceError) => void): Done<T | undefined> {
   return (outcome) => (outcome.ok ? callback?.(outcome.value) : callback?.(undefined, outcome.error));
 }
 

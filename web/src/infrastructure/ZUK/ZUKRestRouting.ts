@@ -1,0 +1,186 @@
+import { each, member } from '../jsonReader';
+import { logger } from '../logging';
+import { operation } from '../operation';
+import { errorFirst, resultFirst, type ServiceError } from '../outcome';
+import {
+  type CapabilitiesCallback,
+  type Destination,
+  destinationsOf,
+  handOverCapabilities,
+  jsonRouting,
+  type Profile,
+  type Route,
+  type RoutingState,
+} from '../records/routing';
+import { address, RestClient, type RestLog } from './restClient';
+
+type Answered<T> = (result?: T, error?: ServiceError) => void;
+type Changed = (error?: ServiceError) => void;
+
+/** Reads and changes where the user's calls go, on the servers that offer it over REST. */
+export class ZUKRestRouting extends RestClient {
+  readonly logCategory = logger.Category.zukProtocol;
+
+  @operation()
+  getProfile(profileId: string, callback?: Answered<Profile>): void {
+    const log = shown('onProfile', `getProfile By Rest of user ${this.#user} of profile ${profileId}`);
+    this.call('GET', address`/profiles/${profileId}`, jsonRouting.profile, resultFirst(callback), { log });
+  }
+
+  @operation()
+  getProfiles(callback?: Answered<Profile[]>): void {
+    const log = shown('onRoutingProfiles', `getProfiles by Rest of user ${this.#user}`);
+    this.call('GET', '/profiles', each('profiles', jsonRouting.profile), resultFirst(callback), { log });
+  }
+
+  @operation()
+  createProfile(
+    name: string,
+    presentationRoute: Route | undefined,
+    forwardRoute: Route | undefined,
+    currentDeviceId: string | undefined,
+    callback?: Answered<Profile>,
+  ): void {
+    const log = shown('onCreateProfile', `createProfile By Rest name ${name} of user ${this.#user}`);
+    const body = { profileName: name, ...routesToSend(presentationRoute, forwardRoute), currentDeviceId };
+    this.call('PUT', '/profiles?details=true', jsonRouting.profile, resultFirst(callback), { body, log });
+  }
+
+  @operation()
+  setProfile(
+    profileId: string,
+    name: string | undefined,
+    presentationRoute: Route | undefined,
+    forwardRoute: Route | undefined,
+    currentDeviceId: string | undefined,
+    callback?: Answered<Profile>,
+  ): void {
+    const log = shown('onSetProfile', `setProfile By Rest id ${profileId} of user ${this.#user}`);
+    const body = { profileName: name, ...routesToSend(presentationRoute, forwardRoute), currentDeviceId };
+    const path = address`/profiles/${profileId}?details=true`;
+    this.call('POST', path, jsonRouting.profile, resultFirst(callback), { body, log });
+  }
+
+  /** Calls back once for each profile. */
+  @operation()
+  deleteProfiles(profileIds: readonly string[], callback?: Changed): void {
+    const log = told('onDeleteProfiles', `deleteProfiles By Rest of user ${this.#user}`);
+    // All addresses are made before the first request leaves: one that can't be made stops them all.
+    for (const [index, path] of profileIds.map((id) => address`/profiles/${id}`).entries()) {
+      this.call('DELETE', path, nothing, errorFirst(callback), { log: index ? { ...log, request: [] } : log });
+    }
+  }
+
+  @operation()
+  deleteAllProfiles(callback?: Changed): void {
+    const log = told('onDeleteAllProfiles', `deleteAllProfiles By Rest of user ${this.#user}`);
+    this.call('DELETE', '/profiles', nothing, errorFirst(callback), { log });
+  }
+
+  /** Makes the profile's routes the ones in force. */
+  @operation()
+  applyProfileRoutes(profileId: string, requestId: string | undefined, callback?: Changed, otherNumber?: string): void {
+    const request = [`applyProfileRoutes By Rest of user ${this.#user} of profile ${profileId}`];
+    this.call('PUT', address`/profiles/${profileId}`, nothing, errorFirst(callback), {
+      body: { requestId, otherNumber: otherNumber || undefined },
+      log: { request, failure: 'onApplyProfileErrorCb' },
+    });
+  }
+
+  @operation()
+  getRoutingState(callback?: Answered<RoutingState>): void {
+    const log = shown('onRoutingState', `getRoutingState By Rest of user ${this.#user}`);
+    this.call('GET', '/state', jsonRouting.state, resultFirst(callback), { log });
+  }
+
+  @operation()
+  setRoutes(
+    presentationRoute: Route | undefined,
+    forwardRoute: Route | undefined,
+    currentDeviceId: string | undefined,
+    requestId: string | undefined,
+    callback?: Changed,
+    nomadicMode?: boolean,
+  ): void {
+    this.call('POST', nomadicMode === true ? '?sipNomadic=true' : '', nothing, errorFirst(callback), {
+      body: { ...routesToSend(presentationRoute, forwardRoute), currentDeviceId, requestId },
+      log: { request: [`setRoutes By Rest of user ${this.#user}`], failure: 'onSetRoutesErrorCb' },
+    });
+  }
+
+  @operation()
+  setOverflowRoutes(overflowRoute: Route, requestId: string | undefined, callback?: Changed): void {
+    const log = told('onSetOverflowRoutes', `setOverflowRoutes By Rest of user ${this.#user}`);
+    const { overflowType } = overflowRoute;
+    const body = { overflowRoutes: [{ overflowType, destinations: some(destinationsOf(overflowRoute)) }], requestId };
+    this.call('POST', '/overflowroute', nothing, errorFirst(callback), { body, log });
+  }
+
+  @operation()
+  cancelOverflowRoutes(requestId: string | undefined, callback?: Changed): void {
+    const log = told('onCancelOverflowRoutes', `cancelOverflowRoutes By Rest of user ${this.#user}`);
+    const path = requestId ? address`/overflowroute?requestId=${requestId}` : '/overflowroute';
+    this.call('DELETE', path, nothing, errorFirst(callback), { log });
+  }
+
+  @operation()
+  getCapabilities(callback?: CapabilitiesCallback): void {
+    const request = [`getCapabilities by Rest of user ${this.#user}`];
+    const log = {
+      request,
+      success: 'onGetCapabilitiesResult',
+      answer: 'capabilities',
+      failure: 'onGetCapabilitiesErrorCb',
+    };
+    this.call('GET', '', (data) => data ?? {}, handOverCapabilities(callback), { log });
+  }
+
+  /** Whether the user's calls may ring at a softphone: "NOMADIC_SIP" says yes. */
+  @operation()
+  getPersonalComputerMode(callback?: Answered<string>): void {
+    const log = told('onGetPersonalComputerMode', `getPersonalComputerMode By Rest of user ${this.#user}`);
+    this.call('GET', '/personalComputerMode', member<string>('mode'), resultFirst(callback), { log });
+  }
+
+  /** The number of the device whose settings the softphone takes. */
+  @operation()
+  getSipNomadicNumber(callback?: Answered<string>): void {
+    const request = [`getSipNomadicNumber By Rest of user ${this.#user}`];
+    const log = { request, success: 'onGetSipNomadicNumberCb', failure: 'onGetSipNomadicNumberErrorCb' };
+    this.call('POST', '/sipNomadicNumber', member<string>('number'), resultFirst(callback), { log });
+  }
+
+  get #user(): string | undefined {
+    return this.core?.getUser();
+  }
+}
+
+const nothing = () => undefined;
+
+/** The log of an operation whose answer is shown. */
+function shown(name: string, request: string): RestLog {
+  return { request: [request], success: `${name}ResultCb`, answer: 'result', failure: `${name}ErrorCb` };
+}
+
+function told(name: string, request: string): RestLog {
+  return { request: [request], success: `${name}SuccessCb`, failure: `${name}ErrorCb` };
+}
+
+/** The service takes lists, of which callers fill one place. */
+function routesToSend(presentationRoute: Route | undefined, forwardRoute: Route | undefined) {
+  return {
+    presentationRoutes: presentationRoute ? [{ destinations: known(presentationRoute) }] : [],
+    forwardRoutes: forwardRoute
+      ? [{ forwardType: forwardRoute.forwardType || undefined, destinations: known(forwardRoute) }]
+      : [],
+  };
+}
+
+/** The destinations but the unknown ones; nothing when none is left. */
+function known(route: Route): Destination[] | undefined {
+  return some(destinationsOf(route).filter(({ type }) => type !== 'UNKNOWN'));
+}
+
+function some(destinations: Destination[]): Destination[] | undefined {
+  return destinations.length ? destinations : undefined;
+}
