@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events';
 import { CEventDispatcher } from '../web/src/infrastructure/events';
 import { logger } from '../web/src/infrastructure/logging';
-import { usePlatform } from '../web/src/platform';
+import { CQORServer } from '../web/src/infrastructure/server';
+import { type HttpClient, usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
 
 /** Prints what costs the middleware's hot paths beside something well known, measured in the same run. */
@@ -31,7 +32,17 @@ function compare(name: string, other: string, step: (index: number) => void, oth
   );
 }
 
-usePlatform(nodePlatform({ host: { notify() {}, call() {}, whenReady() {}, register() {}, lookup: () => undefined } }));
+/** Signs everybody in, and leaves it to the bench to write into the event pipe. */
+let writePipe = (_piece: string) => {};
+const http: HttpClient = {
+  send(request, done) {
+    if (request.onText) writePipe = (piece) => request.onText?.(piece);
+    else done({ status: 200, statusText: 'OK', text: '', header: () => undefined });
+    return { abort() {} };
+  },
+};
+const host = { notify() {}, call() {}, whenReady() {}, register() {}, lookup: () => undefined };
+usePlatform(nodePlatform({ host, http }));
 logger.init('', { console: false, browser: false, popup: false, ajax: false }, 'ui_android');
 
 let sum = 0;
@@ -67,4 +78,22 @@ compare(
     sum += JSON.stringify(payload).length;
   },
 );
+
+const server = new CQORServer();
+server.logIn();
+writePipe('Server.SetAllowedMessages("UpdateCallLeg");\nServer.LoginSucceeded();\n');
+server.subscribe(null, 'UpdateCallLeg', (_callId, _participant, _leg, _type, ...pairs) => add(pairs.length));
+const leg = ['c-17', 'al', 3, 'audio', 'userid=al', 'statustype=connected', 'statuscode=2', 'wuz_callid=5e1f@pbx'];
+const bytes = new TextEncoder().encode(`Server.UpdateCallLeg(${JSON.stringify(leg).slice(1, -1)});\n`);
+const decoder = new TextDecoder();
+const args = JSON.stringify(leg);
+compare(
+  'a line of the event pipe, from its bytes to a subscriber',
+  'JSON.parse of its arguments',
+  () => writePipe(decoder.decode(bytes, { stream: true })),
+  () => {
+    sum += JSON.parse(args).length;
+  },
+);
+server.getNetwork().breakAndDoNotRepairEventPipe();
 if (sum === 0) console.log(sum);

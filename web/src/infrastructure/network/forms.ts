@@ -13,7 +13,7 @@ export function encodeForm(fields: readonly (readonly [name: string, value: Form
 
 /** The credentials that open the server's public address to a remote worker. */
 export interface PublicInfo {
-  server?: string;
-  username: string;
-  password: string;
+  readonly server: string;
+  readonly username: string;
+  readonly password: string;
 }

@@ -3,7 +3,7 @@ import { keyedRecord } from '../data';
 import { digits, MONTHS } from '../dates';
 import type { CDebug } from '../debug';
 import { logger } from '../logging';
-import { guard, operation } from '../operation';
+import { guard } from '../operation';
 import { keepSecret } from '../secrets';
 import type { PipeMessages } from '../server/messages';
 import { timerObj } from '../timers';
@@ -40,8 +40,14 @@ type SignInArguments = [
   callerInformations?: { calledFrom: string },
 ];
 type Answer = (text: string, success: boolean) => void;
-type MessageHandler = (...args: unknown[]) => void;
+type Step = (...args: unknown[]) => void;
 type OwnWork = { [K in keyof PipeMessages]?: (...args: PipeMessages[K]) => void };
+
+/** A message that the server may send, with what the layer does itself before anybody else hears of it. */
+interface Message {
+  readonly name: string;
+  readonly work: Step | undefined;
+}
 type RepairReason =
   'timeout' | 'socket_broken' | 'siAjax::onerror' | 'end_session' | 'externalEventPipe_broken_during_openSI';
 
@@ -85,8 +91,7 @@ const FRAME_TEST = 2000;
  * repairs it, and sends commands one at a time.
  */
 export class CNetwork {
-  /** The pipe's messages by name. A handler does the layer's own work, then hands the message on. */
-  readonly messageHandlers = keyedRecord<MessageHandler>();
+  readonly #messages = new Map<string, Message>();
   pushParams: string | undefined;
   #dispatcher: Dispatcher;
   #domain = firstDomain();
@@ -113,6 +118,8 @@ export class CNetwork {
   #hostPipe: HostPipe | undefined;
   readonly #frameMode = platform().page.userAgent.includes('MSIE');
   #frame: HiddenFrame | undefined;
+  /** What the page in the frame may call: an operation for each message. */
+  readonly #frameOperations = keyedRecord<Step>();
   #frameTest: ReturnType<typeof setInterval> | undefined;
 
   constructor(dispatcher: Dispatcher, debug?: CDebug) {
@@ -137,7 +144,7 @@ export class CNetwork {
         this.#statistics?.updateSignout('anon_signin_failed');
       },
     });
-    for (const [name, work] of Object.entries(this.#ownWork())) this.#addHandler(name, work as MessageHandler);
+    for (const [name, work] of Object.entries(this.#ownWork())) this.#addMessage(name, guard(this, name, work as Step));
   }
 
   get logCategory(): string {
@@ -182,7 +189,6 @@ export class CNetwork {
 
   // Sign-in and sign-out
 
-  @operation()
   logIn(...args: SignInArguments): void {
     const [username, password, , confParams, , callerInformations] = args;
     this.#log(`CNetwork::logIn() called from ${callerInformations?.calledFrom}`);
@@ -213,7 +219,6 @@ export class CNetwork {
     this.#sendSignIn(encodeForm(fields), () => onFailure('the sign-in failed'));
   }
 
-  @operation()
   logOut(): void {
     this.#log('CNetwork::logOut()');
     this.#signInNumber++;
@@ -295,16 +300,15 @@ export class CNetwork {
 
   // Messages
 
-  /** What the layer does itself before anybody else hears of a message. */
   #ownWork(): OwnWork {
     return {
       Initialize: () => this.#timers.pendingRepair._clearTimeout('Initialize'),
       SetAllowedMessages: (...names) => {
         this.#toggleFrameTest(true);
         for (const name of names) {
-          if (this.messageHandlers[name]) continue;
+          if (this.#messages.has(name)) continue;
           this.#autoCreated.add(name);
-          this.#addHandler(name);
+          this.#addMessage(name);
         }
       },
       LoginFailed: (product, reason) => {
@@ -339,17 +343,27 @@ export class CNetwork {
     };
   }
 
-  #addHandler(name: string, work?: MessageHandler): void {
-    const handle = (...args: unknown[]) => {
-      work?.(...args);
-      if (name !== 'KeepAlive') this.#dispatcher.qorEvent(name, args);
-    };
-    const counted = (...args: unknown[]) => {
+  #addMessage(name: string, work?: Step): void {
+    const message = { name, work };
+    this.#messages.set(name, message);
+    if (!this.#frameMode) return;
+    this.#frameOperations[name] = (...args) => {
       this.#statistics?.gotEvent(name, JSON.stringify(args).length);
-      handle(...args);
+      this.#take(message, args);
       this.#statistics?.eventCompleted(name);
     };
-    this.messageHandlers[name] = guard(this, name, this.#frameMode ? counted : handle);
+  }
+
+  #take({ name, work }: Message, args: unknown[]): void {
+    work?.(...args);
+    if (name !== 'KeepAlive') this.#dispatcher.qorEvent(name, args);
+  }
+
+  /** Takes a message as if it had come on the pipe. */
+  takeMessage(name: string, args: unknown[]): void {
+    const message = this.#messages.get(name);
+    if (!message) throw new Error(`CNetwork::takeMessage : the server has no message ${name}`);
+    this.#take(message, args);
   }
 
   /** Makes a message up. The layer's own work for it isn't done. */
@@ -385,10 +399,10 @@ export class CNetwork {
     this.#handleLine(text);
   }
 
-  @operation()
   killEventPipe(label: string): void {
-    if (this.#hostPipe) {
-      this.#hostPipe.killEventPipe();
+    const hostPipe = this.#hostPipe;
+    if (hostPipe) {
+      guard(this, 'killEventPipe', () => hostPipe.killEventPipe())();
       return;
     }
     if (this.#pipe) {
@@ -400,7 +414,6 @@ export class CNetwork {
     this.#frame?.stop();
   }
 
-  @operation()
   #openSI(): void {
     const hostPipe = this.#hostPipe;
     const address = pipeAddress({
@@ -452,15 +465,15 @@ export class CNetwork {
   #handleLine(line: string): void {
     if (line.length <= 5) return;
     const { name, args } = parsePipeLine(line);
-    const handler = this.messageHandlers[name];
-    if (handler && args) {
+    const message = this.#messages.get(name);
+    if (message && args) {
       if (name === 'EndSession') this.#log('CNetwork::openSI() end of session sent by the server');
-      handler(...args);
+      this.#take(message, args);
       return;
     }
     const what = `${/^\w{1,40}$/.test(name) ? name : 'no name'}, ${line.length} characters`;
     this.#log(
-      handler
+      message
         ? `!!! CATCH ERROR in CNetwork::openSI() : The line can't be read. Ignore it. (${what})`
         : `CNetwork::openSI() : Wrong data received from event pipe. Ignore it. (${what})`,
     );
@@ -507,7 +520,7 @@ export class CNetwork {
 
   #loadFrame(address: string): void {
     this.#frame ??= platform().page.hiddenFrame({
-      GetZUKServerInterface: () => this.messageHandlers,
+      GetZUKServerInterface: () => this.#frameOperations,
       CloseZUKServerInterface: () => this.#onPipeEnded(),
     });
     this.#statistics?.setFrame(this.#frame);

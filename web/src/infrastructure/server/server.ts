@@ -90,9 +90,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
   injectEventPipeEvent(e: string, params: unknown[] | string): void {
     const args: unknown[] = typeof params === 'string' ? JSON.parse(params) : params;
     this.log(`CServer::injectEventPipeEvent : event : ${e}, params : ${describeArguments(e, args)}`);
-    const handler = this.#network.messageHandlers[e];
-    if (!handler) throw new Error(`CServer::injectEventPipeEvent : there is no message ${e}`);
-    handler(...args);
+    this.#network.takeMessage(e, args);
   }
 
   /** Sends a command. A list gives one pair for each element. */
