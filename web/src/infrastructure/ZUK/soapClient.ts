@@ -85,13 +85,18 @@ export abstract class SoapClient {
   }
 
   /** The same with the transport's own callback. */
-  protected send(action: string, content: XmlContent, callback?: SoapCallback, options: ActionOptions = {}): void {
+  protected send(action: string, content: XmlContent, callback?: SoapCallback, options?: ActionOptions): void {
+    SOAPProxy.sendRequest(this.url, this.request(action, content, options), callback, options);
+  }
+
+  /** The request alone; none before the first set-up. */
+  protected request(action: string, content: XmlContent, options: ActionOptions = {}): SOAPRequest | undefined {
     const { loginName = this.#service.loginName, soapAction = action, prefixes = {} } = options;
     const { ending = 'Request' } = this.#service;
     const body = this.core?.getABodyRequest(this.namespace, action + ending, loginName);
     const request = body && new SOAPRequest(soapAction, fill(body, content));
     for (const [prefix, path] of Object.entries(prefixes)) request?.add_namespace(prefix, namespaceUri(path));
-    SOAPProxy.sendRequest(this.url, request, callback, options);
+    return request;
   }
 
   #chooseNamespace(version?: string, core?: ZUKCore): string {

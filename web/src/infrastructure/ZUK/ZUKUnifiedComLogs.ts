@@ -1,0 +1,171 @@
+import { member } from '../jsonReader';
+import { logger } from '../logging';
+import { guard, operation } from '../operation';
+import { type Done, type ServiceError, valueOrError } from '../outcome';
+import { audioComLog, type ComHistoryRecord, type HistoryRecord, imHistoryEntry } from '../records/comLog';
+import type { Hub } from './hub';
+import { address, RestClient } from './restClient';
+import { SOAPProxy } from './SOAPProxy';
+import { XAB } from './XAB';
+import { COM_LOG_TOPICS } from './ZUKComLogs';
+
+export interface HistoryQuery {
+  readonly afterDate?: string;
+  readonly limit?: number;
+}
+
+export interface HistoryDeletion {
+  readonly deleteAll?: boolean;
+  readonly recordIdArray?: readonly (string | number)[];
+}
+
+/** How often, and how many milliseconds apart, a load looks whether the service's address has come. */
+const ATTEMPTS = 16;
+const ATTEMPT_DELAY = 500;
+
+/** The user's calls and exchanges of messages, as newer servers keep them together. */
+export class ZUKUnifiedComLogs extends RestClient {
+  readonly logCategory = logger.Category.zukProtocol;
+  readonly E_CALLS_UP = 'ZUKComLogs.all_calls_updated';
+  readonly E_MISSED_UP = 'ZUKComLogs.missed_calls_updated';
+  readonly E_COMLOG_ERROR = 'ZUKComLogs.error';
+  #attempts = 0;
+  /** Whoever was given the list may keep it: deletions and acknowledgements change it in place. */
+  #comLogs: HistoryRecord[] = [];
+
+  addEvents(hub: Hub): void {
+    for (const topic of COM_LOG_TOPICS) hub.add(topic);
+  }
+
+  getComLogArray(): HistoryRecord[] {
+    return this.#comLogs;
+  }
+
+  /** Gives the list as it was last loaded, or loads it anew: it then comes over the hub, and only a failure calls back. */
+  @operation()
+  getHistory(
+    params: HistoryQuery | undefined,
+    forceRefresh: boolean,
+    callback?: (error: ServiceError) => void,
+  ): HistoryRecord[] | undefined {
+    if (!forceRefresh) return this.#comLogs;
+    if (this.url) this.#load(params, callback);
+    else this.#awaitAddress(() => this.getHistory(params, true, callback));
+    return undefined;
+  }
+
+  #awaitAddress(retry: () => void): void {
+    XAB.log('ZUKUnifiedComLogs::getHistory() : the sessions request has not been answered yet');
+    this.core?.getRESTLocators();
+    if (++this.#attempts < ATTEMPTS) setTimeout(retry, ATTEMPT_DELAY);
+    else {
+      XAB.log(
+        'ZUKUnifiedComLogs::getHistory() : Error : We never had the URL of UCL using REST locator ! Impossible to continue ! ',
+      );
+    }
+  }
+
+  #load({ afterDate, limit }: HistoryQuery = {}, callback?: (error: ServiceError) => void): void {
+    const query = [afterDate && address`afterDate=${afterDate}`, limit && address`limit=${limit}`].filter(Boolean);
+    const answered = guard(this, 'onGetHistoryCb', (data: unknown) => {
+      this.#attempts = 0;
+      this.#addMissedCalls(recordsOf(data));
+    });
+    this.#get(query.length ? `?${query.join('&')}` : '', 'onGetHistoryErrorCb', (outcome) => {
+      if (outcome.ok) answered(outcome.value);
+      else callback?.(valueOrError<never>(outcome));
+    });
+  }
+
+  /** Missed calls that nobody has looked at belong to the list however old they are. */
+  #addMissedCalls(records: ComHistoryRecord[]): void {
+    const answered = guard(this, 'onGetHistoryUnAcknoledgedSuccessCb', (data: unknown) => {
+      const held = new Set(records.map(({ recordId }) => String(recordId)));
+      this.#publish([...records, ...recordsOf(data).filter(({ recordId }) => !held.has(String(recordId)))]);
+    });
+    const path = '?unacknowledged=true&unanswered=true&role=CALLEE';
+    this.#get(path, 'onGetHistoryUnAcknoledgedErrorCb', (outcome) => {
+      if (outcome.ok) {
+        answered(outcome.value);
+        return;
+      }
+      XAB.log(
+        'Error during second request to load unacknoledged com logs items. Sending result of first request to load com log',
+      );
+      this.#publish(records);
+    });
+  }
+
+  #publish(records: readonly ComHistoryRecord[]): void {
+    this.#comLogs = [];
+    for (const record of records) {
+      for (const media of record.medias ?? []) {
+        if (media === 'AUDIO') this.parseAudioItemFromUnifiedComLog(record);
+        else if (media === 'IM') this.parseIMItemFromUnifiedComLog(record);
+      }
+    }
+    this.core?.getHub().send(this.E_CALLS_UP, this.#comLogs);
+  }
+
+  /** A record that can't be read is left out of the list. */
+  @operation()
+  parseAudioItemFromUnifiedComLog(record: ComHistoryRecord): void {
+    this.#comLogs.push(audioComLog(record, this.core?.getZUKUserInfos().loginName));
+  }
+
+  @operation()
+  parseIMItemFromUnifiedComLog(record: ComHistoryRecord): void {
+    this.#comLogs.push(imHistoryEntry(record));
+  }
+
+  /** The list stays as it is: the server tells of what it has deleted. */
+  deleteHistory({ deleteAll, recordIdArray }: HistoryDeletion, callback?: (error?: ServiceError) => void): void {
+    const ids = deleteAll === true ? '' : recordIdArray?.filter(Boolean).join(',');
+    // To the server no ids mean all records.
+    const refused = !ids && deleteAll !== true;
+    if (refused || !this.url) {
+      const reason = refused ? 'No record is named' : 'The address of the history is not known';
+      callback?.({ resultCode: SOAPProxy.UNSENT, comment: `ZUKUnifiedComLogs::deleteHistory() : ${reason}` });
+      return;
+    }
+    this.call(
+      'DELETE',
+      address`?recordIdList=${ids ?? ''}`,
+      () => undefined,
+      (outcome) => callback?.(valueOrError(outcome)),
+      { log: { request: [], failure: 'onDeleteHistoryError' } },
+    );
+  }
+
+  @operation()
+  deleteItemInComLogArray(id: string): void {
+    for (const entry of this.#entriesOf(id)) {
+      XAB.log(`ZUKUnifiedComLogs::deleteItemInComLogArray() : ${entry.id}`);
+      this.#comLogs.splice(this.#comLogs.indexOf(entry), 1);
+    }
+  }
+
+  @operation()
+  updateAcknowledgedItemInComLogArray(id: string, acknowledged: string): void {
+    for (const entry of this.#entriesOf(id)) {
+      XAB.log(`ZUKUnifiedComLogs::updateAcknowledgedItemInComLogArray() : ${entry.id} : ${acknowledged}`);
+      entry.acknowledged = acknowledged;
+    }
+  }
+
+  /** The call and the messages of one record. The history names messages by the record's id behind "im_". */
+  #entriesOf(id: string): HistoryRecord[] {
+    const recordId = String(id).replace(/^.*?im_/s, '');
+    return this.#comLogs.filter((entry) => entry.id === recordId);
+  }
+
+  #get(path: string, failure: string, done: Done<unknown>): void {
+    this.call('GET', path, (data) => data, done, { log: { request: [], failure } });
+  }
+}
+
+function recordsOf(data: unknown): ComHistoryRecord[] {
+  const records = member('comHistoryRecords')(data);
+  if (!Array.isArray(records)) throw new Error('The answer has no comHistoryRecords');
+  return records;
+}
