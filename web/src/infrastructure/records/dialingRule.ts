@@ -1,4 +1,5 @@
-import { find, list, record, text, within, type XmlReader } from '../xmlReader';
+import { unlessEmpty } from '../reader';
+import { list, record, text, within, type XmlReader } from '../xmlReader';
 
 /** How the user's call server tells inside numbers from outside ones. Every value is the server's text. */
 export interface DialingRule {
@@ -16,19 +17,17 @@ export interface DialingRule {
   };
 }
 
-const given =
+const filled =
   (name: string): XmlReader<string | undefined> =>
   (scope) =>
     text(name)(scope) || undefined;
 
-const readExceptions = list('exceptions', record({ begin: text('begin'), length: text('length') }));
-
 export const readDialingRule = record<DialingRule>({
-  countryCode: within('dialingRule', given('countryCode')),
-  areaCode: within('dialingRule', given('areaCode')),
-  externalPrefix: within('dialingRule', given('externalPrefix')),
+  countryCode: within('dialingRule', filled('countryCode')),
+  areaCode: within('dialingRule', filled('areaCode')),
+  externalPrefix: within('dialingRule', filled('externalPrefix')),
   externalPrefixRule: record<DialingRule['externalPrefixRule']>({
-    minNumberLength: within('externalPrefixRule', given('minNumberLength')),
-    exceptions: (scope) => (find('exceptions', scope).length ? readExceptions(scope) : undefined),
+    minNumberLength: within('externalPrefixRule', filled('minNumberLength')),
+    exceptions: unlessEmpty(list('exceptions', record({ begin: text('begin'), length: text('length') }))),
   }),
 });

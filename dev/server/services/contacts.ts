@@ -1,0 +1,151 @@
+import { find, flag, list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
+import { el } from '../../../web/src/infrastructure/xmlWriter';
+import { Refusal, type WebServices } from '../webServices';
+
+/** The colleague of "al", and his assistant. */
+export const BO = {
+  loginName: 'bo',
+  firstName: 'Bo',
+  name: 'Ek',
+  timezone: 'Europe/Berlin',
+  officePhone: '5001',
+  companyMobile: '+491701',
+  email: 'bo@example.com',
+  collaborationId: 'bo@im.example.com',
+  photoUrl: 'https://uc.example.com/photos/bo',
+};
+const ID_TYPES = new Map([
+  ['LOGIN_NAME', BO.loginName],
+  ['PHONE_NUMBER', BO.officePhone],
+  ['EMAIL', BO.email],
+  ['COLLABORATION_ID', BO.collaborationId],
+]);
+
+/** Numbers, and the small services around a user's contacts. */
+export function serveContacts(services: WebServices): void {
+  serveNumbers(services);
+  serveCallBackRequests(services);
+  serveContactLists(services);
+  serveAssistants(services);
+  services.soap('ZukEventSummary', 'getEventSummary', {
+    missedCallsNb: '2',
+    voiceMessagesNb: '1',
+    callBackRquestsNb: '0',
+    eventWaiting: 'true',
+  });
+  services.soap('ZukContactProfile', 'getContactProfile', ({ body }) => {
+    const id = text('value')(body);
+    if (ID_TYPES.get(text('type')(body)) !== id) return new Refusal('ERROR_UNKNOWN_CONTACT', `Nobody is ${id}`);
+    const mask = find('mask', body);
+    return Object.fromEntries(Object.entries(BO).filter(([field]) => flag(field)(mask)));
+  });
+  services.soap('ZukInstantMessaging', 'getBuddies', [el('buddy', { name: BO.email, presenceState: 'ONLINE' })]);
+  services.soap('ZukInstantMessaging', 'createImSession', { imSessionId: 'im1' });
+  for (const action of ['getRichPresence', 'getTelephonicAvailability']) {
+    services.soap('ZukPresence', action, ({ body }) =>
+      list(
+        'contact',
+        text('value'),
+      )(body).flatMap((contactId) => [
+        el('basicRoutingState', [el('contactId', contactId), el('forwardState', { type: 'NO_FORWARD' })]),
+        el('presence', { contactId, imPresence: 'UNKNOWN' }),
+        el('telephonicAvailability', { contactId, telephonicAvailability: 'FREE' }),
+      ]),
+    );
+  }
+}
+
+function serveNumbers(services: WebServices): void {
+  const answer = (action: string, name: string, form: (number: string) => string) =>
+    services.soap('ZukNumbering', action, ({ body }) => {
+      const number = text('phoneNumber')(body);
+      if (/^\+?\d+$/.test(number)) return { [name]: form(number) };
+      return new Refusal('ERROR_INVALID_NUMBER', 'strPhoneNumber is no number: strPhoneNumber');
+    });
+  answer('makeDialablePhoneNumber', 'dialablePhoneNumber', (number) => number.replace('+', '000'));
+  answer('makeCanonicalPhoneNumber', 'canonicalPhoneNumber', (number) => number.replace(/^\+?/, '+'));
+  services.soap('ZukNumbering', 'getDialingRule', [
+    el('dialingRule', [
+      el('countryCode', '49'),
+      el('areaCode', ''),
+      el('externalPrefix', '0'),
+      el('externalPrefixRule', [
+        el('minNumberLength', '5'),
+        el('exceptions', { begin: '89', length: '6' }),
+        el('exceptions', { begin: '', length: '7' }),
+      ]),
+    ]),
+  ]);
+}
+
+/** Whoever is asked to call back is taken for somebody who asks the user. */
+function serveCallBackRequests(services: WebServices): void {
+  let requests: { phoneNumber: string; type: string }[] = [];
+  const serve = (action: string, answer: Parameters<WebServices['soap']>[2]) =>
+    services.soap('ZukCallBackRequest', action, answer);
+  serve('getCallBackRequests', () => requests.map((request) => el('cbr', { ...request, login: 'bo', name: 'Ek' })));
+  serve('requestForCallBack', ({ body }) => {
+    requests.push({ phoneNumber: text('callee')(body), type: 'ON_FREE_SET' });
+    return undefined;
+  });
+  // The server reads "Request" at the end of a name as the ending that the other services' questions have.
+  serve('deleteCallBack', ({ body }) => {
+    const [number, kind] = [text('requesterPhoneNumber')(body), text('cbrType')(body)];
+    const left = requests.filter(({ phoneNumber, type }) => phoneNumber !== number || type !== kind);
+    if (left.length === requests.length) return new Refusal('ERROR_UNKNOWN_REQUEST', `${number} hasn't asked`);
+    requests = left;
+    return undefined;
+  });
+  serve('deleteAllCallBackRequests', () => {
+    requests = [];
+    return undefined;
+  });
+}
+
+function serveContactLists(services: WebServices): void {
+  const lists = new Map([['private', ['5001', '5002']]]);
+  const answer = (names: Iterable<string>) =>
+    [...names].map((name) =>
+      el('contactList', [
+        el('name', name),
+        ...(lists.get(name) ?? []).map((phoneNumber) => el('contact', { phoneNumber })),
+      ]),
+    );
+  services.soap('ZukContactList', 'getContactLists', () => answer(lists.keys()));
+  services.soap('ZukContactList', 'getContactList', ({ body }) => {
+    const name = text('listName')(body);
+    return lists.has(name) ? answer([name]) : new Refusal('ERROR_UNKNOWN_LIST', `There is no list ${name}`);
+  });
+  services.soap('ZukContactList', 'setContactList', ({ body }) => {
+    lists.set(text('name')(body), list('phoneNumber', textOf)(body));
+    return undefined;
+  });
+  services.soap('ZukContactList', 'removeContactList', ({ body }) => {
+    lists.delete(text('listName')(body));
+    return undefined;
+  });
+}
+
+/** "al" is a manager, "bo" his only assistant. */
+function serveAssistants(services: WebServices): void {
+  let filteringLevel = 'NO_FILTER';
+  const serve = (action: string, answer: Parameters<WebServices['soap']>[2]) =>
+    services.soap('ZukManagerAssistant', action, answer);
+  serve('getAssistants', ({ body }) => (text('manager')(body) === 'al' ? { assistant: 'bo' } : undefined));
+  serve('getManagers', ({ body }) => (text('assistant')(body) === 'bo' ? { manager: 'al' } : undefined));
+  serve('getNotificationContexts', ({ body }) => [
+    el('context', [
+      el('manager', text('manager')(body)),
+      el('assistant', 'bo'),
+      el('callRef', 'c1'),
+      el('canBePickedUp', 'true'),
+      el('participant', { participantId: 'p1', login: 'cy', hidden: 'TRUE' }),
+      el('tag', { name: 'subject', value: 'x' }),
+    ]),
+  ]);
+  serve('getFilteringLevel', () => ({ filteringLevel }));
+  serve('setFilteringLevel', ({ body }) => {
+    filteringLevel = text('filteringLevel')(body);
+    return undefined;
+  });
+}

@@ -1,0 +1,35 @@
+import { vi } from 'vitest';
+import { find, outline } from '../web/src/infrastructure/xmlReader';
+import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
+import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
+import { parseXml } from '../web/src/platform/node';
+import { CompanyServer } from './server';
+import { PRIVATE, WebServices } from './server/webServices';
+import { startLog } from './testing';
+
+export const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+
+/** A session core that "al" has signed in to the company server with, in memory and under a fake clock. */
+export async function startServices(options?: ConstructorParameters<typeof WebServices>[1]) {
+  vi.useFakeTimers();
+  SOAPProxy.clearAll();
+  const server = new CompanyServer();
+  const services = new WebServices(server, options);
+  const { host } = await startLog({ http: server.client() });
+  const core = new ZUKCore('ui_android');
+  core.startLocators(PRIVATE);
+  await wait(1);
+  core.start({ server: PRIVATE, username: 'al', password: 'pw' });
+  await wait(1);
+  server.requests.length = 0;
+  /** The SOAP bodies that have reached the server since the last look, without their namespaces. */
+  function asked(): string[] {
+    return server.requests.splice(0).map(({ body }) => {
+      const question = find('Body', parseXml(body).document)[0]?.firstChild;
+      return question ? outline(question).replace(String(core.getSID()), 'SID') : '';
+    });
+  }
+  return { server, services, core, host, asked };
+}
+
+export type Services = Awaited<ReturnType<typeof startServices>>;
