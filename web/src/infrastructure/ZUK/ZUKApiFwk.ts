@@ -89,8 +89,8 @@ export class ZUKApiFwk extends SoapClient {
       if (callback) callback(error);
       else logger.warn(this.logCategory, 'ZUKApiFwk::openRestSessionError() : no callback define');
     };
-    const hello = () => {
-      this.#log(`openRestSession() : sessionId : ${this.core?.getSID()}`);
+    const hello = (place: string) => {
+      this.#log(`openRestSession() ${place} : ${this.core?.getSID()}`);
       HTTPProxy.sendRESTRequest(
         this.#address(`/UnifiedLogin/hello?VopUserId=${encodeURIComponent(this.core?.getSID() ?? '')}`),
         'GET',
@@ -102,8 +102,14 @@ export class ZUKApiFwk extends SoapClient {
         ({ mdwError }) => fail(mdwError),
       );
     };
-    if (doNotDeletePreviousSession) hello();
-    else this.deleteRestSessionOnServer((error) => (error ? fail(error) : hello()));
+    if (doNotDeletePreviousSession) {
+      hello(': sessionId');
+      return;
+    }
+    this.deleteRestSessionOnServer((error) => {
+      if (error) fail(error);
+      else hello('after deleteRestSessionOnServer, new sessionId');
+    });
   }
 
   @operation()

@@ -1,6 +1,7 @@
 import type { HttpAnswer, XmlNode } from '../../platform';
 import { frontEnd } from '../frontEnds';
 import { logger } from '../logging';
+import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { keepSecret } from '../secrets';
@@ -9,7 +10,7 @@ import { decodeXml, el, encodeXml, type SOAPObject } from '../xmlWriter';
 import { type Account, type Device, isPyxAccount, readAccount, readDeviceStates, UPDATED } from './account';
 import { Addresses } from './addresses';
 import { ClientRegistry } from './clients';
-import { Discovery, type PublicInfo, type PyxServers, type ServerInfo } from './discovery';
+import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
 import type { Hub, Notice } from './hub';
 import { type HostTimer, KeepAlive, type KeepAliveDone } from './keepAlive';

@@ -1,3 +1,4 @@
+import type { PublicInfo } from '../network';
 import type { Credentials } from './SOAPProxy';
 
 /** How far the way over the public address has got. */
@@ -35,14 +36,32 @@ export class Addresses {
   isRemoteWorker = false;
   /** The host names that discovery found. */
   readonly hosts = new Set<string>();
+  /** All names that this server has been started under, inside and outside the company. */
+  readonly #names = new Set<string>();
 
-  /** Whether a server is the one known so far, named by either of its addresses. */
-  isKnown(server: string): boolean {
-    return server === this.server || (server !== '' && server === this.public.server);
+  /** The servers that a new start names. True when they are others than before: what was found there is forgotten. */
+  startWith(server: string, gate?: PublicInfo): boolean {
+    const isOther = this.#names.size > 0 && !this.#names.has(server);
+    if (isOther) this.#forget();
+    this.#names.add(server);
+    this.server = server;
+    if (gate) {
+      this.#names.add(gate.server);
+      this.public = { server: gate.server, username: gate.username, pwd: gate.password, request: '' };
+    }
+    this.public.request = '';
+    this.baseUrl = server ? `https://${server}` : PAGE;
+    this.connectTo(this.baseUrl);
+    return isOther;
   }
 
-  /** Forgets what belongs to the former server. */
-  forget(): void {
+  connectTo(url: string): void {
+    this.serverURL = url;
+    this.serverURL2 = url;
+  }
+
+  #forget(): void {
+    this.#names.clear();
     this.public = { server: '', username: '', pwd: '', request: '' };
     this.webServices = {};
     this.sessionServer = {};

@@ -1,6 +1,7 @@
 import type { HttpAnswer } from '../../platform';
 import { isRecord } from '../data';
 import { logger } from '../logging';
+import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
 import { flag, list, record, text, textOf, within } from '../xmlReader';
 import { newAccount } from './account';
@@ -15,11 +16,7 @@ import { ranksAbove } from './versions';
 import type { ZUKCore } from './ZUKCore';
 import { type Requester, ZUKLocator } from './ZUKLocator';
 
-export interface PublicInfo {
-  readonly server: string;
-  readonly username: string;
-  readonly password: string;
-}
+export type { PublicInfo };
 
 export interface ServerInfo {
   productName: string;
@@ -91,8 +88,7 @@ export class Discovery {
   /** Ends with "ZUK.locators_loaded" or "ZUK.login_error". */
   @operation()
   startLocators(serverDomain?: string, publicInfo?: PublicInfo, isReconnect = false): void {
-    const { server = '', username = '', password = '' } = publicInfo ?? {};
-    this.#debug(`startLocators : ${serverDomain}, public server : ${server}, isReconnect : ${isReconnect}`);
+    this.#debug(`startLocators : ${serverDomain}, public : ${publicInfo?.server}, isReconnect : ${isReconnect}`);
     this.#keepAlive.allow();
     this.#keepAlive.stopReachabilityTest();
     if (!isReconnect) {
@@ -100,31 +96,19 @@ export class Discovery {
       if (former) this.#debug(`Set empty USER_INFOS to reinitialize previous login parameter ${former}`);
       this.#session.account = newAccount();
     }
-    const addresses = this.#addresses;
-    if (!addresses.isKnown(serverDomain ?? '')) this.#forgetServer();
-    addresses.server = serverDomain ?? '';
-    if (publicInfo) addresses.public = { server, username, pwd: password, request: '' };
-    addresses.public.request = '';
-    addresses.baseUrl = serverDomain ? `https://${serverDomain}` : PAGE;
-    this.#connectTo(addresses.baseUrl);
+    if (this.#addresses.startWith(serverDomain ?? '', publicInfo)) this.#forgetServer();
     this.#restAttempts = 0;
     this.#session.restart(isReconnect ? 'due' : 'none');
-    this.#locator.setUp(addresses.baseUrl);
+    this.#locator.setUp(this.#addresses.baseUrl);
     this.#awaited = this.#locator.getNbrOfAsk();
     this.#askTags();
   }
 
   #forgetServer(): void {
-    this.#addresses.forget();
     this.#core.rebuildClients();
     this.apiVersion = LOWEST_API;
     this.serverInfo = undefined;
     this.pyxServers = {};
-  }
-
-  #connectTo(url: string): void {
-    this.#addresses.serverURL = url;
-    this.#addresses.serverURL2 = url;
   }
 
   #askTags(credentials?: Credentials): void {
@@ -160,7 +144,7 @@ export class Discovery {
     if (gate.request === '' && (!status || locked || status === 405)) {
       gate.request = 'PublicAddressLocator';
       const url = secure(gate.server);
-      this.#connectTo(url);
+      this.#addresses.connectTo(url);
       this.#locator.setPublicUrl(url);
       this.#askTags();
     } else if (gate.request === 'PublicAddressLocator' && status === 0) {
@@ -211,7 +195,7 @@ export class Discovery {
     addresses.isRemoteWorker = addresses.isPublicAdressUsed();
     const final_url = addresses.isRemoteWorker ? publicUrl : privateUrl;
     const host = hostOf(final_url);
-    if (serviceName === 'ZukApiFramework' && host) this.#connectTo(`https://${host}`);
+    if (serviceName === 'ZukApiFramework' && host) addresses.connectTo(`https://${host}`);
     const client = this.#core.client(listQorServices.find(({ tag }) => tag === serviceName)?.client);
     if (client) client.setUp?.(final_url, this.#core, serviceVersion);
     else if (isSessionServer) addresses.sessionServer = { privateURL: privateUrl, publicURL: publicUrl };

@@ -104,11 +104,14 @@ export class CWebRequestQueue {
     if (this.#clearing) return;
     this.#clearing = true;
     this.#log('clearAll');
-    for (let queued = this.#waiting.shift(); queued; queued = this.#waiting.shift()) this.#cancel(queued);
-    for (const queued of [...this.#running]) if (!queued.answered) this.#cancel(queued);
-    for (const timer of this.#retries) timer._clearTimeout('clearAll');
-    this.#retries.clear();
-    this.#clearing = false;
+    try {
+      for (let queued = this.#waiting.shift(); queued; queued = this.#waiting.shift()) this.#cancel(queued);
+      for (const queued of [...this.#running]) if (!queued.answered) this.#cancel(queued);
+      for (const timer of this.#retries) timer._clearTimeout('clearAll');
+      this.#retries.clear();
+    } finally {
+      this.#clearing = false;
+    }
   }
 
   #enqueue(request: WebRequest, isRetry: boolean): void {
