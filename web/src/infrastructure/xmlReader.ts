@@ -106,6 +106,17 @@ export const { find, children, text, flag, list, within, optional, first, own, h
 /** The same readers for names as they are written, with their prefix: pushed events are read so. */
 export const asWritten = readersBy((element) => element.tagName);
 
+/** The one element that stands directly in the node; none when there are several. */
+export function onlyChild(node: XmlNode): XmlElement | undefined {
+  let only: XmlNode | undefined;
+  for (let child = node.firstChild; child; child = child.nextSibling) {
+    if (child.nodeType !== ELEMENT) continue;
+    if (only) return undefined;
+    only = child;
+  }
+  return only as XmlElement | undefined;
+}
+
 /** An answer as a log line shows it: elements and texts, without attributes and comments. */
 export function outline(node: XmlNode): string {
   if (node.nodeType === TEXT || node.nodeType === CDATA) return node.nodeValue ?? '';

@@ -1,6 +1,6 @@
-import type { XmlDocument } from '../../platform';
+import type { XmlDocument, XmlElement } from '../../platform';
 import { makeDisplayName } from '../displayName';
-import { list, own, record, text, textOf } from '../xmlReader';
+import { has, list, own, record, text, textOf } from '../xmlReader';
 
 export interface Device {
   type: string;
@@ -117,15 +117,32 @@ export function readAccount(account: Account, document: XmlDocument | undefined)
   for (const device of devices) {
     if (!account.devicesList.some(({ id }) => id === device.id)) account.devicesList.push(device);
   }
-  let best = -2;
-  for (const { id, type } of devices) {
-    const priority = DEVICES_TYPES_PRIOS.indexOf(type);
-    if (priority <= best) continue;
-    best = priority;
-    account.mainDevice = id;
-  }
-  if (isPyxAccount(account)) account.mainDevice = account.phoneNumber ?? '';
+  account.mainDevice = isPyxAccount(account)
+    ? (account.phoneNumber ?? '')
+    : (mainDeviceOf(devices) ?? account.mainDevice);
   account.emailsList = [...new Set([...account.emailsList, ...list('mail', textOf)(document)])];
+}
+
+/** The account as the server pushes it when it has changed: a record of its own, with every device and address. */
+export function readPushedAccount(event: XmlElement, isPyxUser: boolean): Account {
+  const { loginName, clirMode, ...details } = readDetails(event);
+  const devicesList = readDevices(event);
+  return {
+    ...newAccount(),
+    ...details,
+    username: loginName,
+    displayName: makeDisplayName(details.firstName, details.lastName),
+    mainDevice: isPyxUser ? details.phoneNumber : (mainDeviceOf(devicesList) ?? ''),
+    devicesList,
+    emailsList: list('mail', textOf)(event),
+    ...(has('clirMode')(event) && { clirMode }),
+  };
+}
+
+/** The id of the first device of the highest priority. */
+function mainDeviceOf(devices: readonly Device[]): string | undefined {
+  const priorities = devices.map(({ type }) => DEVICES_TYPES_PRIOS.indexOf(type));
+  return devices[priorities.indexOf(Math.max(...priorities))]?.id;
 }
 
 const readStates = list('deviceState', record({ deviceId: text('deviceId'), state: text('state') }));
