@@ -1,0 +1,116 @@
+import { each, type JsonReader } from '../jsonReader';
+import { logger } from '../logging';
+import { operation } from '../operation';
+import { type Done, resultFirst, type ServiceError } from '../outcome';
+import { type Group, jsonGroups, type MemberRole, ROLE_FLAGS, type SupervisionCapabilities } from '../records/groups';
+import { address, RestClient, type RestLog } from './restClient';
+import { XAB } from './XAB';
+
+type Answered<T> = (result?: T, error?: ServiceError) => void;
+/** Called only when the operation has failed: the server tells of what has changed by its events. */
+type Failed = (error: ServiceError) => void;
+
+/** A member whose role is to change. Without a role he is logged off. */
+export interface RoleChange {
+  readonly participant: {
+    readonly login?: string;
+    readonly phoneNumber?: string;
+    readonly email?: string;
+    readonly collaborationId?: string;
+  };
+  readonly role?: MemberRole;
+}
+
+/** Groups of every kind, on the servers that offer them over REST. */
+export class ZUKRestGroups extends RestClient {
+  readonly logCategory = logger.Category.zukProtocol;
+
+  @operation()
+  getCapabilities(callback?: Answered<SupervisionCapabilities>): void {
+    XAB.log(`getCapabilities By Rest of user ${this.#user}`);
+    const comment = 'not implemented in Rest Groups interface';
+    callback?.({}, { resultCode: 'ERROR_INVALID_OPERATION', comment });
+  }
+
+  @operation()
+  getGroup(groupId: string | undefined, callback?: Answered<Group>): void {
+    const path = groupId ? address`/${groupId}` : '';
+    this.call('GET', path, readGroup, resultFirst(callback), {
+      body: { loginName: this.#user },
+      log: told('onGroup', `getGroup By Rest of user ${this.#user} of group ${groupId}`),
+    });
+  }
+
+  @operation()
+  getMyGroups(callback?: Answered<Group[]>): void {
+    this.call('GET', '', each('groups', readGroup), resultFirst(callback), {
+      body: { loginName: this.#user },
+      log: told('onGetMyGroups', `getMyGroups by Rest of user ${this.#user}`),
+    });
+  }
+
+  @operation()
+  changeRoleForGroup(groupId: string, memberRoles: readonly RoleChange[], callback?: Failed): void {
+    const last = memberRoles.at(-1);
+    if (!last) throw new Error('No member is given');
+    const role = typeof last.role === 'object' ? JSON.stringify(last.role) : last.role;
+    const line = `changeRoleForGroup of user ${this.#user} to: ${role}`;
+    this.call('POST', address`/${groupId}/changeRole`, nothing, failureOnly(callback), {
+      body: { newMemberRoles: memberRoles.map(changeToSend) },
+      log: told('onChangeRole', line, `${line} from:${groupId}`),
+    });
+  }
+
+  /** Has the server push the states of all supervised members again. */
+  @operation()
+  refreshGroups(callback?: Failed): void {
+    const log = told('onRefreshGroups', `refreshGroups By Rest of user ${this.#user}`);
+    this.call('POST', '/refresh', nothing, failureOnly(callback), { log });
+  }
+
+  /** The mode comes with the group. */
+  getGroupMode(callback?: Answered<string>): void {
+    callback?.();
+  }
+
+  get #user(): string | undefined {
+    return this.core?.getUser();
+  }
+}
+
+const nothing = () => undefined;
+
+const readGroup: JsonReader<Group | undefined> = (data) => {
+  const group = jsonGroups.group(data);
+  if (data && !group) XAB.log('!!! CATCH Error : ZUKRestGroups::unserializeSupGroup() : The group has no properties');
+  return group;
+};
+
+function failureOnly(callback?: Failed): Done<unknown> {
+  return (outcome) => {
+    if (!outcome.ok) callback?.(outcome.error);
+  };
+}
+
+function told(name: string, ...request: string[]): RestLog {
+  return { request, success: `${name}ResultCb`, answer: 'result', failure: `${name}ErrorCb` };
+}
+
+function changeToSend({ participant, role }: RoleChange) {
+  return {
+    memberId: {
+      loginName: participant.login || undefined,
+      phoneNumber: participant.phoneNumber || undefined,
+      companyEmail: participant.email || undefined,
+      instantMessagingId: participant.collaborationId || undefined,
+    },
+    roles: role ? rolesToSend(role) : undefined,
+  };
+}
+
+function rolesToSend(role: MemberRole): string[] {
+  if (role === 'BOTH') return ['SUPERVISOR', 'SUPERVISED'];
+  if (typeof role === 'string') return [role];
+  const sum = role[0]?.l_role ?? 0;
+  return Object.entries(ROLE_FLAGS).flatMap(([name, flag]) => (sum & flag ? name : []));
+}

@@ -1,0 +1,186 @@
+import { type Done, errorFirst, resultFirst, type ServiceError } from '../outcome';
+import {
+  type CapabilitiesCallback,
+  type Destination,
+  destinationsOf,
+  handOverCapabilities,
+  type Profile,
+  type Route,
+  type RoutingCapabilities,
+  type RoutingState,
+  soapRouting,
+} from '../records/routing';
+import { flag, list, record, text, type XmlReader } from '../xmlReader';
+import { el, given, type SOAPObject } from '../xmlWriter';
+import { SoapClient } from './soapClient';
+import { XAB } from './XAB';
+
+type Answered<T> = (result?: T, error?: ServiceError) => void;
+type Changed = (error?: ServiceError) => void;
+
+const readCapabilities = record<RoutingCapabilities>({
+  presentationRoute: flag('presentationRoute'),
+  forwardRoute: flag('forwardRoute'),
+  overflowRoute: flag('overflowRoute'),
+  currentDevice: flag('currentDevice'),
+  manageProfile: flag('manageProfile'),
+  applyProfileRoutes: flag('applyProfileRoutes'),
+  maxProfiles: text('maxProfiles'),
+});
+
+/** Reads and changes where the user's calls go, on the servers that offer it over SOAP. */
+export class ZUKRoutingManagement extends SoapClient {
+  constructor() {
+    super({
+      name: 'ZukRoutingManagement',
+      namespace: '/ruv/ns/2011/10/03/zuk/routingManagementServiceSchema',
+      loginName: true,
+      errorTexts: ['cause', 'destinationType'],
+    });
+  }
+
+  getProfiles(cb?: (profiles: Profile[], error?: ServiceError) => void, _requestId?: string): void {
+    this.#ask('getProfiles', [], list('profile', soapRouting.profile), (outcome) =>
+      outcome.ok ? cb?.(outcome.value) : cb?.([], outcome.error),
+    );
+  }
+
+  getProfile(profileId: string, cb?: Answered<Profile>): void {
+    this.#ask(
+      'getProfile',
+      [el('profileId', profileId)],
+      soapRouting.profile,
+      resultFirst(cb),
+      ` of profile ${profileId}`,
+    );
+  }
+
+  createProfile(
+    name: string | undefined,
+    presentationRoute: Route | undefined,
+    forwardRoute: Route | undefined,
+    outDeviceId: string | undefined,
+    cb?: Answered<Profile>,
+  ): void {
+    const content = [
+      el('profileName', name),
+      given('currentDeviceId', outDeviceId),
+      ...routes({ presentationRoute, forwardRoute }),
+    ];
+    this.#ask('createProfile', content, soapRouting.profile, resultFirst(cb), ` name ${name}`);
+  }
+
+  setProfile(
+    id: string,
+    name: string | undefined,
+    presentationRoute: Route | undefined,
+    forwardRoute: Route | undefined,
+    outDeviceId: string | undefined,
+    cb?: Answered<Profile>,
+  ): void {
+    const content = [
+      el('profileId', id),
+      given('profileName', name),
+      given('currentDeviceId', outDeviceId),
+      ...routes({ presentationRoute, forwardRoute }),
+    ];
+    this.#ask('setProfile', content, soapRouting.profile, resultFirst(cb), ` of profile ${id}`);
+  }
+
+  deleteProfiles(profileIds: readonly string[], cb?: Changed): void {
+    const content = profileIds.map((id) => el('profileId', id));
+    this.#ask('deleteProfiles', content, nothing, errorFirst(cb));
+  }
+
+  deleteAllProfiles(cb?: Changed, _requestId?: string): void {
+    this.#ask('deleteAllProfiles', [], nothing, errorFirst(cb));
+  }
+
+  /** Makes the profile's routes the ones in force. */
+  applyProfileRoutes(profileId: string, requestId: string | undefined, cb?: Changed): void {
+    const content = [el('profileId', profileId), given('requestId', requestId)];
+    this.#ask('applyProfileRoutes', content, nothing, errorFirst(cb), ` of profile ${profileId}`);
+  }
+
+  getRoutingState(cb?: Answered<RoutingState>, _requestId?: string): void {
+    this.#ask('getRoutingState', [], soapRouting.state, resultFirst(cb));
+  }
+
+  setRoutes(
+    presentationRoute: Route | undefined,
+    forwardRoute: Route | undefined,
+    currentDeviceId: string | undefined,
+    requestId: string | undefined,
+    cb?: Changed,
+  ): void {
+    const content = [
+      given('currentDeviceId', currentDeviceId),
+      ...routes({ presentationRoute, forwardRoute }),
+      given('requestId', requestId),
+    ];
+    this.#ask('setRoutes', content, nothing, errorFirst(cb));
+  }
+
+  setOverflowRoutes(overflowRoute: Route | undefined, requestId: string | undefined, cb?: Changed): void {
+    const content = [...routes({ overflowRoute }), given('requestId', requestId)];
+    this.#ask('setOverflowRoutes', content, nothing, errorFirst(cb));
+  }
+
+  cancelOverflowRoutes(requestId: string | undefined, cb?: Changed): void {
+    this.#ask('cancelOverflowRoutes', [given('requestId', requestId)], nothing, errorFirst(cb));
+  }
+
+  getCapabilities(cb?: CapabilitiesCallback): void {
+    this.#ask('getCapabilities', [], readCapabilities, handOverCapabilities(cb));
+  }
+
+  /** Only newer servers know of this one and the next. */
+  getPersonalComputerMode(cb?: Answered<string>): void {
+    cb?.();
+  }
+
+  getSipNomadicNumber(cb?: Answered<string>): void {
+    cb?.();
+  }
+
+  #ask<T>(action: string, content: (SOAPObject | undefined)[], read: XmlReader<T>, done: Done<T>, about = ''): void {
+    XAB.log(`${action} of user ${this.core?.getUser()}${about}`);
+    this.call(action, content, read, done);
+  }
+}
+
+const nothing = () => undefined;
+
+const PERSON = ['phoneNumber', 'login', 'name', 'firstName', 'email'] as const;
+
+/** A route without destinations isn't sent. */
+function routes(byName: Readonly<Record<string, Route | undefined>>): SOAPObject[] {
+  return Object.entries(byName).flatMap(([name, route]) => {
+    const destinations = route ? destinationsOf(route) : [];
+    return destinations.length
+      ? el(name, [given('overflowType', route?.overflowType), ...destinations.map(destinationToSend)])
+      : [];
+  });
+}
+
+function destinationToSend({ type, deviceId, number, acceptable, selected, information }: Destination): SOAPObject {
+  return el('destination', [
+    el('type', type),
+    given('deviceId', deviceId),
+    given('number', number),
+    flagToSend('acceptable', acceptable),
+    flagToSend('selected', selected),
+    // A person is named where no number says who is meant.
+    information && !number
+      ? el(
+          'information',
+          PERSON.map((name) => given(name, information[name])),
+        )
+      : undefined,
+  ]);
+}
+
+/** Hosts give flags as texts too. */
+function flagToSend(name: string, flag: boolean | string | undefined): SOAPObject | undefined {
+  return flag ? el(name, flag !== 'false' && flag !== '0') : undefined;
+}

@@ -1,0 +1,75 @@
+import { type Done, errorFirst, resultFirst, type ServiceError } from '../outcome';
+import {
+  type Group,
+  type MemberRole,
+  type SupervisionCapabilities,
+  soapCapabilities,
+  soapGroup,
+} from '../records/groups';
+import { list, text, within, type XmlReader } from '../xmlReader';
+import { el, given } from '../xmlWriter';
+import { SoapClient } from './soapClient';
+import { XAB } from './XAB';
+
+type Answered<T> = (result?: T, error?: ServiceError) => void;
+type Changed = (error?: ServiceError) => void;
+
+/** Groups whose members see each other's telephony state, on the servers that offer them over SOAP. */
+export class ZUKSupervision extends SoapClient {
+  constructor() {
+    super({
+      name: 'ZukSupervision',
+      namespace: '/ruv/ns/2012/01/01/zuk/supervisionServiceSchema',
+      errorTexts: ['cause'],
+    });
+  }
+
+  getCapabilities(callback?: Answered<SupervisionCapabilities>): void {
+    this.#ask('getCapabilities', undefined, soapCapabilities, resultFirst(callback));
+  }
+
+  getGroup(groupId: string, callback?: Answered<Group>): void {
+    this.#ask('getGroup', { groupId }, within('group', soapGroup), resultFirst(callback));
+  }
+
+  getMyGroups(callback?: Answered<Group[]>): void {
+    this.#ask('getMyGroups', undefined, list('group', soapGroup), resultFirst(callback));
+  }
+
+  loginGroup(groupId: string, role: MemberRole | undefined, callback?: Changed): void {
+    if (role && typeof role !== 'string') {
+      // Without its roles the server would take the request for something else.
+      const comment = 'role lists are not implemented in Supervision interface';
+      callback?.({ resultCode: 'ERROR_INVALID_OPERATION', comment });
+      return;
+    }
+    this.#ask('loginGroup', { groupId, role }, nothing, errorFirst(callback));
+  }
+
+  logoffGroup(groupId: string, callback?: Changed): void {
+    this.#ask('logoffGroup', { groupId }, nothing, errorFirst(callback));
+  }
+
+  /** Has the server push the states of the supervised members again. */
+  refreshSupervised(groupId: string, callback?: Changed): void {
+    this.#ask('refreshSupervised', { groupId }, nothing, errorFirst(callback));
+  }
+
+  /** "COLLABORATION" or "REGULAR". */
+  getGroupMode(groupId: string, callback?: Answered<string>): void {
+    this.#ask('getGroupMode', { groupId }, text('groupMode'), resultFirst(callback));
+  }
+
+  #ask<T>(
+    action: string,
+    group: { readonly groupId: string; readonly role?: string } | undefined,
+    read: XmlReader<T>,
+    done: Done<T>,
+  ): void {
+    XAB.log(`${action} of user ${this.core?.getUser()}${group ? ` of group ${group.groupId}` : ''}`);
+    const content = group && [el('groupId', group.groupId), given('role', group.role)];
+    this.call(action, content, within(`${action}Response`, read), done);
+  }
+}
+
+const nothing = () => undefined;
