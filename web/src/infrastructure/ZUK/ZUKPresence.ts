@@ -86,9 +86,9 @@ export class ZUKPresence extends SoapClient {
   }
 
   #completeFromBuddies(presences: KeyedRecord<Presence>): void {
-    const buddies = this.core?.getInstantMessaging().getBuddiesPresences() ?? {};
+    const buddies = this.core?.getInstantMessaging().getBuddiesPresences();
     for (const [id, presence] of Object.entries(presences)) {
-      const buddy = buddies[id];
+      const buddy = buddies?.[id];
       if (buddy && presence.imPres === 'UNKNOWN') presence.imPres = buddy.imPres;
     }
   }
