@@ -219,6 +219,23 @@ test('a single sign-on opens a session on the one that exists, and a later login
   expect([told.at(-1), services.sessions]).toEqual(['ready', [core.getSID()]]);
 });
 
+test('a password that has to be changed first ends the login with an open session', async () => {
+  core.startLocators(PRIVATE);
+  await wait(1);
+  const id = 'fws-new-password';
+  server.route('/api/services/ZukApiFramework', (_request, reply) =>
+    reply.send(200, `<a><resultCode>SUCCESS_PWD_TO_CHANGE</resultCode><fwSessionId>${id}</fwSessionId></a>`),
+  );
+  asked();
+  core.start({ username: 'al', password: 'pw' });
+  await wait(1000);
+  expect([core.getSID(), told.at(-1), asked()]).toEqual([
+    id,
+    'login_pwd_change You have to change the default password',
+    ['login'],
+  ]);
+});
+
 test.each([
   ['7.1', '7.1', [false, false, false], undefined],
   ['8.0', '8.0', [true, false, false], undefined],
@@ -359,6 +376,7 @@ test.each([
   ['no XML', 'hello', '200'],
   ['a truncated answer', '<a><resultCode>SUCCESS</resultCode>', '200'],
   ['a page', '<!DOCTYPE html><html><head><meta charset="utf-8"></head><body>Sorry</body></html>', '200'],
+  ['no locator', '<a><resultCode>SUCCESS</resultCode><tags>ZukFep</tags></a>', 'SUCCESS'],
   ['an empty answer', '', 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS'],
   ['another document', '<a/>', 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS'],
   ['20 MB', `<a>${'x'.repeat(20_000_000)}</a>`, 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS'],

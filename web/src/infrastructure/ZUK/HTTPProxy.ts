@@ -77,6 +77,19 @@ class RestTransport {
     );
   }
 
+  /** The same for callers that name their request. */
+  sendRESTRequestOrTest(
+    url: string,
+    method: Method,
+    onSuccess?: OnRestSuccess,
+    onError?: OnRestError,
+    jsonData?: unknown,
+    _name?: string,
+    cache?: boolean,
+  ): void {
+    this.sendRESTRequest(url, method, onSuccess, onError, jsonData, cache);
+  }
+
   /** Downloads raw data, or a text. */
   sendHTTPRequest(
     url: string,

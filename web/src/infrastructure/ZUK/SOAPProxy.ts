@@ -134,6 +134,11 @@ class SoapTransport {
     exchange(web, (word) => XAB.log(`SOAPProxy::sendRequest() keepAlive : ${word} after ${elapsedSince(start)}s`));
   }
 
+  /** The same for callers that name their request. */
+  sendRequestOrTest(url: string, request: SOAPRequest | undefined, callback?: SoapCallback, _name?: string): void {
+    this.sendRequest(url, request, callback);
+  }
+
   /** Milliseconds that a request may take. */
   setAjaxRequestsTimeout(t: number): void {
     this.#timeout = t + 20_000;
