@@ -11,8 +11,10 @@ let told: Session['told'];
 
 const BREAK = ['onLogout', 'attempting_reconnect', undefined];
 const silence = () => {};
-const late = (seconds: number) => (_command: unknown, reply: Reply) =>
-  setTimeout(() => reply.send(200, '', { 'Set-Cookie': 'zuk_session=0' }), seconds * 1000);
+const late =
+  (seconds: number, answer = session.answerOf('signin')) =>
+  (...request: Parameters<typeof answer>) =>
+    setTimeout(() => answer(...request), seconds * 1000);
 const refuse = (_command: unknown, reply: Reply) => reply.send(500);
 
 describe('under a fake clock', () => {
@@ -154,6 +156,7 @@ describe('under a fake clock', () => {
   });
 
   test('a sign-in without an answer fails once, and not when a newer one has begun', () => {
+    const inTime = late(41);
     session.answer('signin', silence);
     server.logIn();
     wait(41);
@@ -163,11 +166,27 @@ describe('under a fake clock', () => {
     wait(200);
     expect(told).toEqual([['onLoginError', 'timeout', undefined]]);
     // An answer just in time is a success.
-    session.answer('signin', late(41));
+    session.answer('signin', inTime);
     told.length = 0;
     server.logIn();
     wait(60);
     expect(told).toEqual([['onLogin', false]]);
+  });
+
+  test('the end of an older pipe harms no newer session', () => {
+    const open = session.answerOf('open_server_interface');
+    session.answer('open_server_interface', (_command, reply) => {
+      session.pipe = reply;
+    });
+    server.logIn();
+    wait(1);
+    session.answer('open_server_interface', open);
+    session.answer('signin', late(0.9));
+    server.logIn();
+    wait(0.5);
+    session.pipe?.cut();
+    wait(100);
+    expect([told, session.count('signin')]).toEqual([[['onLogin', false]], 2]);
   });
 
   test.each([

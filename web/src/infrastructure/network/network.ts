@@ -48,10 +48,13 @@ interface Message {
   readonly name: string;
   readonly work: Step | undefined;
 }
+
 type RepairReason =
   'timeout' | 'socket_broken' | 'siAjax::onerror' | 'end_session' | 'externalEventPipe_broken_during_openSI';
 
 interface Pipe {
+  /** The sign-in that opened it. */
+  readonly work: Work | undefined;
   call?: HttpCall;
   readonly lines: LineCutter;
   /** Neither ended nor killed. */
@@ -323,8 +326,11 @@ export class CNetwork {
         this.#timers.siAjax._clearTimeout('LoginSucceeded');
         this.#toggleFrameTest(true);
         this.#connected = true;
-        // A user who is signing out may still hear that the sign-in succeeded.
-        if (this.#work) this.setRepairAllowed(true);
+        // There is none when the user is signing out already.
+        if (this.#work) {
+          this.#work.settled = true;
+          this.setRepairAllowed(true);
+        }
         this.#startBixKeepAlive();
         this.#keepAlive(120);
       },
@@ -439,7 +445,7 @@ export class CNetwork {
       hostPipe.openEventPipe(signIn, address);
       return;
     }
-    const pipe: Pipe = { lines: new LineCutter(), live: true, spoke: false };
+    const pipe: Pipe = { work: this.#work, lines: new LineCutter(), live: true, spoke: false };
     this.#pipe = pipe;
     pipe.call = platform().http.send(
       {
@@ -447,7 +453,7 @@ export class CNetwork {
         url: address,
         headers: this.#queue.sessionHeaders(),
         cookies: true,
-        onText: (piece) => this.#read(pipe, piece),
+        onText: guard(this, 'readEventPipe', (piece) => this.#read(pipe, piece)),
       },
       (answer) => this.#onPipeAnswered(pipe, answer),
     );
@@ -489,7 +495,9 @@ export class CNetwork {
   #onPipeAnswered(pipe: Pipe, { status, statusText, failure }: HttpAnswer): void {
     pipe.live = false;
     this.#log(`CNetwork::openSI() the event pipe has ended : ${status} ${statusText}`);
+    const isCurrent = pipe.work === this.#work;
     this.#onPipeEnded();
+    if (!isCurrent) return;
     if (failure) {
       const retry = new timerObj('siAjaxErrorRetry', 'CNetwork', (line) => this.#log(line));
       const onRetry = this.#later('siAjax_onerror', () => this.#repair('siAjax::onerror'));

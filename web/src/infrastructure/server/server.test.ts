@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { CQORServer } from '.';
 
 let session: Session['session'];
 let server: Session['server'];
@@ -129,4 +130,15 @@ test('the log shows neither passwords nor message texts', () => {
   server.changeLogger(undefined, true);
   server.log('x');
   expect(server.logData).toEqual(['[3/7 09:05:02.045] x']);
+});
+
+test('without a console, what is written there goes through the log', () => {
+  vi.stubGlobal('console', undefined);
+  const silent = new CQORServer();
+  silent.enableLog = true;
+  // The log may itself end in the console.
+  silent.changeLogger((line) => console.log(lines.push(line)), false);
+  console.warn('a', 1);
+  vi.unstubAllGlobals();
+  expect(lines).toEqual(['a 1']);
 });
