@@ -25,20 +25,32 @@ test.each([
   ['{"set-cookie":["sid=a; Path=/"],"n":1}', '{"set-cookie":[XXXXXX],"n":1}'],
   ['external_auth_cookie=KVUCSSO%3Dabc&a=1', 'external_auth_cookie=XXXXXX&a=1'],
   ['{"password":null,"access_code":1234}', '{"password":null,"access_code":XXXXXX}'],
+  [
+    '<sendDtmfRequest><callRef>1</callRef><number>12#</number>',
+    '<sendDtmfRequest><callRef>1</callRef><number>XXXXXX</number>',
+  ],
+  ['/c1/sendDtmf {"deviceId":"d1","number":"*1"}', '/c1/sendDtmf {"deviceId":"d1","number":"XXXXXX"}'],
   ['the password is wrong', 'the password is wrong'],
 ])('%s is logged without its secret', (text, masked) => {
   expect(maskText(text)).toBe(masked);
 });
 
-test.each(['password ', '<password>', '&lt;pwd ', 'password="', 'password\\\\', 'cookie:\n', 'pwd%22', 'basic a'])(
-  'a huge text of %j is read in no time',
-  (piece) => {
-    const start = performance.now();
-    maskText(piece.repeat(1_000_000));
-    maskText(piece + 'a'.repeat(10_000_000));
-    expect(performance.now() - start).toBeLessThan(10_000);
-  },
-);
+test.each([
+  'password ',
+  '<password>',
+  '&lt;pwd ',
+  'password="',
+  'password\\\\',
+  'cookie:\n',
+  'pwd%22',
+  'basic a',
+  'sendDtmf number ',
+])('a huge text of %j is read in no time', (piece) => {
+  const start = performance.now();
+  maskText(piece.repeat(1_000_000));
+  maskText(piece + 'a'.repeat(10_000_000));
+  expect(performance.now() - start).toBeLessThan(10_000);
+});
 
 test('a live secret is masked by its value, wherever it stands and however it is written', () => {
   keepSecret('sid/4711=abc');

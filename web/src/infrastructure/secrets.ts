@@ -11,7 +11,7 @@ export const MASK = 'XXXXXX';
 /** How the name of a secret ends, whatever stands in front: web_password, qor_pass, Set-Cookie. */
 const NAME = '(?:passwords?(?:Current)?|passwd|pwd|_pass|access[_-]?codes?|cookies?|authorization)';
 const SECRET_NAME = new RegExp(`${NAME}$`, 'i');
-const SUSPICIOUS = /passw|pwd|_pass|access[_-]?code|cookie|authorization|basic /i;
+const SUSPICIOUS = /passw|pwd|_pass|access[_-]?code|cookie|authorization|basic |sendDtmf/i;
 
 /** A quote as it stands in texts within texts: behind backslashes, or as a character reference. */
 const QUOTE = String.raw`\\*(?:["']|&quot;|&#34;)`;
@@ -41,6 +41,8 @@ const SECRETS = [
   [NAMED, String.raw`${SECRET}[^&,;\s"'<>\\(){}[\]]+`],
   // Basic YWxpY2U6cHc=
   ['basic ', String.raw`[\w+/=]{4}[\w+/=]*`],
+  // <sendDtmfRequest><number>123#</number>, and the same in JSON: somebody types a code
+  [String.raw`sendDtmf(?:(?!sendDtmf)[^]){0,1000}?\bnumber\b(?:(?!${MASK})[^\d*#]){1,60}`, String.raw`[\d*#]+`],
 ].map(([before, secret]) => new RegExp(`(?<before>${before})${secret}`, 'gi'));
 
 /** Members that the host may see and the log may not. */
