@@ -2,14 +2,27 @@ import type { Hub } from './hub';
 import type { SoapCallback } from './SOAPProxy';
 import { ZUKApiFwk } from './ZUKApiFwk';
 import { ZUKCallBackRequest } from './ZUKCallBackRequest';
+import { ZUKComLogs } from './ZUKComLogs';
 import { ZUKContactList } from './ZUKContactList';
 import { ZUKContactProfile } from './ZUKContactProfile';
 import type { ZUKCore } from './ZUKCore';
 import { ZUKEventSummary } from './ZUKEventSummary';
+import { ZUKFep } from './ZUKFep';
 import { ZUKInstantMessaging } from './ZUKInstantMessaging';
 import { ZUKManagerAssistant } from './ZUKManagerAssistant';
+import { ZUKMessaging } from './ZUKMessaging';
 import { ZUKNumbering } from './ZUKNumbering';
 import { ZUKPresence } from './ZUKPresence';
+import { ZUKRestGroups } from './ZUKRestGroups';
+import { ZUKRestRouting } from './ZUKRestRouting';
+import { ZUKRestServers } from './ZUKRestServers';
+import { ZUKRestTelephony } from './ZUKRestTelephony';
+import { ZUKRestUserInfo } from './ZUKRestUserInfo';
+import { ZUKRoutingManagement } from './ZUKRoutingManagement';
+import { ZUKSupervision } from './ZUKSupervision';
+import { ZUKTelephony } from './ZUKTelephony';
+import { ZUKUnifiedComLogs } from './ZUKUnifiedComLogs';
+import { ZUKUserProfile } from './ZUKUserProfile';
 
 /**
  * The clients of the web services, in the order in which the core builds them. Each key makes an accessor of the core:
@@ -17,12 +30,25 @@ import { ZUKPresence } from './ZUKPresence';
  */
 export const CLIENTS = {
   ApiFwk: ZUKApiFwk,
+  ComLogs: ZUKComLogs,
+  UnifiedComLogs: ZUKUnifiedComLogs,
+  Fep: ZUKFep,
   EventSummary: ZUKEventSummary,
+  Telephony: ZUKTelephony,
+  RestTelephony: ZUKRestTelephony,
+  Messaging: ZUKMessaging,
   Numbering: ZUKNumbering,
   InstantMessaging: ZUKInstantMessaging,
   Presence: ZUKPresence,
   ContactProfile: ZUKContactProfile,
+  RoutingManagement: ZUKRoutingManagement,
+  RoutingRest: ZUKRestRouting,
+  GroupsRest: ZUKRestGroups,
   CallBackRequest: ZUKCallBackRequest,
+  RestUserInfo: ZUKRestUserInfo,
+  RestServers: ZUKRestServers,
+  UserProfile: ZUKUserProfile,
+  Supervision: ZUKSupervision,
   ManagetAssistant: ZUKManagerAssistant,
   ContactList: ZUKContactList,
 };
