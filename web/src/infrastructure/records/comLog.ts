@@ -45,7 +45,12 @@ export interface RemoteParty {
 
 export interface InitialCalled {
   id?: { loginName?: string; phoneNumber?: string };
-  type?: { main?: string; subType?: string };
+  type?: UserType;
+}
+
+interface UserType {
+  main?: string;
+  subType?: string;
 }
 
 /** An exchange of instant messages, in the form of the session server's own history. */
@@ -141,11 +146,19 @@ export interface ComHistoryRecord {
 }
 
 interface Participant {
-  identity?: { id?: Partial<Record<'loginName' | (typeof IDENTIFIERS)[number], string>> };
+  identity?: {
+    id?: Partial<Record<(typeof IDENTIFIERS)[number], string>>;
+    firstName?: string;
+    lastName?: string;
+    displayName?: string;
+    type?: UserType;
+    vcardUrl?: string;
+  };
   role?: string;
   answered?: boolean;
+  anonymous?: boolean;
   reason?: string;
-  initialCalled?: object;
+  initialCalled?: InitialCalled;
 }
 
 /** How a participant of an exchange of messages is named, the best first. */
