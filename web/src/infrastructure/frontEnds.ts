@@ -11,24 +11,141 @@ export interface FrontEnd {
   readonly logByCall?: boolean;
   /** A failing event subscriber is logged and the others still run. */
   readonly hidesSubscriberFailures: boolean;
+  /** It runs under tests, and other managers may know. */
+  readonly unitTest?: boolean;
+  /** The web-service facade comes after the current work, as a unit of its own: always, or in unit tests only. */
+  readonly lateFacade?: 'always' | 'unitTest';
+  /** Where the managers' units lie; without it there are none. */
+  readonly units?: 'others' | 'ui_web_And_ui_qort' | 'unitTest';
+  /** Its start list names every manager that it wants. */
+  readonly completeStartList?: boolean;
+  /** What the start banner says of its modules. */
+  readonly banner?: string;
+  /** It places and takes calls through a SIP stack of its own: always, with a device, or as the user's phone decides. */
+  readonly sipStack?: 'always' | 'withDevice' | 'byDevice';
+  /** The host lets the user accept the servers' certificates before a login goes on. */
+  readonly asksForCertificates?: boolean;
+  /** It doesn't log in to the web services itself. */
+  readonly refusesLogin?: boolean;
+  /** A REST session: always, never, or (unless given) once the server's address and a session id are known. */
+  readonly restSession?: 'always' | 'never';
+  /** It uses no REST services beyond the session itself. */
+  readonly withoutRestServices?: boolean;
+  /** What it erases before a login: the server's cookies of the whole browser, or the page's own before a single sign-on. */
+  readonly erasesCookies?: 'browser' | 'page';
+  /** Nobody but the browser tells it of network changes. */
+  readonly watchesNetwork?: boolean;
+  /** Switching web services off that aren't logged in is no error: it starts with both channels on. */
+  readonly startsWithBothChannels?: boolean;
+  /** Its user may have moved his phone to the computer, which a logout gives back. */
+  readonly movesPhone?: boolean;
+  /** The language when neither address nor account names one. */
+  readonly defaultLanguage?: string;
+  /** Its tests follow each login, from an empty table of participants on. */
+  readonly testsLogin?: boolean;
+  /** The name that logs in to the web services, where the start page doesn't give the device's. */
+  readonly applicationName?: string;
+  /** Its start page names neither device nor server, or comes from the server itself. */
+  readonly startPage?: 'ignored' | 'from the server';
   /** Seconds between two requests that hold the web-service session open. */
   readonly keepAlivePeriod: number;
 }
 
 const COMMON: FrontEnd = { datedLog: true, hidesSubscriberFailures: true, keepAlivePeriod: 120 };
 
+const WEB_BANNER =
+  'viewerForApplicationsSharingMgr, presentationManager, webRTCManager, ZukProtocolFakerWeb, nativeInterface';
+
 const FRONT_ENDS: Record<string, FrontEnd> = {
-  ui_android: COMMON,
-  ui_qt: { ...COMMON, datedLog: false, styledLog: 'debug' },
-  ui_ipad: { ...COMMON, datedLog: false, logByCall: true },
-  ui_desktop: { ...COMMON, styledLog: 'always' },
-  ui_web: { ...COMMON, hidesSubscriberFailures: false },
-  ui_web_mw: COMMON,
-  ui_qort: { ...COMMON, keepAlivePeriod: 900 },
-  ui_entry: COMMON,
-  ui_TEMPLATE: COMMON,
-  ui_test: { ...COMMON, hidesSubscriberFailures: false },
-  ui_test_web: { ...COMMON, hidesSubscriberFailures: false },
+  ui_android: { ...COMMON, units: 'others', banner: 'localSIP', sipStack: 'always', asksForCertificates: true },
+  ui_qt: {
+    ...COMMON,
+    datedLog: false,
+    styledLog: 'debug',
+    units: 'others',
+    banner: 'nativeInterface, localSIP',
+    sipStack: 'byDevice',
+    asksForCertificates: true,
+    movesPhone: true,
+  },
+  ui_ipad: {
+    ...COMMON,
+    datedLog: false,
+    logByCall: true,
+    units: 'others',
+    banner: 'nativeInterface, localSIP, socialNetworksManager',
+    sipStack: 'always',
+    asksForCertificates: true,
+  },
+  ui_desktop: {
+    ...COMMON,
+    styledLog: 'always',
+    units: 'others',
+    banner: 'nativeInterface, localSIP, socialNetworksManager, dicoManager',
+    applicationName: 'QOR_PC_WINDOWS',
+    startPage: 'ignored',
+  },
+  ui_web: {
+    ...COMMON,
+    hidesSubscriberFailures: false,
+    lateFacade: 'always',
+    units: 'ui_web_And_ui_qort',
+    banner: WEB_BANNER,
+    sipStack: 'withDevice',
+    refusesLogin: true,
+    withoutRestServices: true,
+    watchesNetwork: true,
+    startsWithBothChannels: true,
+    defaultLanguage: 'en',
+  },
+  ui_web_mw: {
+    ...COMMON,
+    lateFacade: 'always',
+    units: 'others',
+    banner: WEB_BANNER,
+    withoutRestServices: true,
+    startsWithBothChannels: true,
+  },
+  ui_qort: {
+    ...COMMON,
+    keepAlivePeriod: 900,
+    lateFacade: 'unitTest',
+    units: 'ui_web_And_ui_qort',
+    banner: 'viewerForApplicationsSharingMgr, presentationManager, webRTCManager, nativeInterface',
+    restSession: 'never',
+    withoutRestServices: true,
+    erasesCookies: 'page',
+    applicationName: 'ZOBO_DESKTOP',
+    startPage: 'from the server',
+  },
+  ui_entry: {
+    ...COMMON,
+    lateFacade: 'unitTest',
+    units: 'ui_web_And_ui_qort',
+    erasesCookies: 'browser',
+    applicationName: 'KV_ENTRY',
+    startPage: 'ignored',
+  },
+  ui_TEMPLATE: {
+    ...COMMON,
+    units: 'others',
+    erasesCookies: 'browser',
+    applicationName: 'QOR_WEBSDK',
+    startPage: 'ignored',
+  },
+  ui_test: {
+    ...COMMON,
+    hidesSubscriberFailures: false,
+    unitTest: true,
+    lateFacade: 'always',
+    units: 'unitTest',
+    completeStartList: true,
+    banner: 'ZukProtocolFaker',
+    sipStack: 'always',
+    restSession: 'always',
+    testsLogin: true,
+  },
+  ui_test_web: { ...COMMON, hidesSubscriberFailures: false, unitTest: true, startsWithBothChannels: true },
 };
 
 export function frontEnd(applicationType: string | undefined): FrontEnd {

@@ -12,8 +12,8 @@ export interface OperationOptions {
   report?: 'event' | 'record' | 'log';
   /** What the caller gets after a failure. */
   answer?: unknown;
-  /** The error record names the failed operation and its parameters. */
-  called?: boolean;
+  /** The error record names the failed operation and its parameters; a text names another operation, without parameters. */
+  called?: true | string;
   /** What the log line says in front of the failure's message, in place of "!!! CATCH ERROR in <class>::<operation> : ". */
   text?: string;
   /** The operation's name, where it isn't the method's. */

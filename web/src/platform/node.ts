@@ -41,6 +41,12 @@ export function nodePlatform(options: NodeOptions = {}): Platform {
       address: options.address ?? 'file:///index.html',
       userAgent: options.userAgent ?? `Node.js/${process.versions.node}`,
       onHidden: (step) => process.once('exit', step),
+      cookie: '',
+      browserCookies: undefined,
+      connectionType() {
+        throw new Error('There is no network-information service');
+      },
+      onNetworkChange() {},
       hiddenFrame() {
         throw new Error('Only a web view has frames');
       },

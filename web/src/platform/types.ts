@@ -126,8 +126,28 @@ export interface Page {
   readonly userAgent: string;
   /** Runs the step whenever the page may be about to go away. */
   onHidden(step: () => void): void;
+  /** The document's cookies, read and written as documents do. */
+  cookie: string;
+  /** The cookies of the whole browser, for a page that runs as its extension. */
+  readonly browserCookies: BrowserCookies | undefined;
+  /** The kind of network connection, in the words of the phone's network-information service; fails without one. */
+  connectionType(): string;
+  /** Runs the step whenever the network has come or gone. */
+  onNetworkChange(step: () => void): void;
   /** Makes a hidden frame. The documents that it loads reach the hooks by name in the page around them. */
   hiddenFrame(hooks: Record<string, () => unknown>): HiddenFrame;
+}
+
+export interface BrowserCookie {
+  readonly name: string;
+  readonly domain: string;
+  readonly path: string;
+  readonly secure: boolean;
+}
+
+export interface BrowserCookies {
+  getAll(details: object, done: (cookies: BrowserCookie[]) => void): void;
+  remove(details: { name: string; url: string }): void;
 }
 
 export interface HiddenFrame {

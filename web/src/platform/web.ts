@@ -1,6 +1,7 @@
 import { FetchHttpClient, failed } from './http';
 import { keyValueStore } from './keyValue';
 import type {
+  BrowserCookies,
   HiddenFrame,
   HostBridge,
   HttpAnswer,
@@ -66,6 +67,25 @@ export function webPlatform(): Platform {
         document.addEventListener('visibilitychange', () => {
           if (document.visibilityState === 'hidden') step();
         });
+      },
+      get cookie() {
+        return document.cookie;
+      },
+      set cookie(cookie) {
+        // biome-ignore lint/suspicious/noDocumentCookie: web views don't all have the newer interface
+        document.cookie = cookie;
+      },
+      get browserCookies() {
+        return (globals as { chrome?: { cookies?: BrowserCookies } }).chrome?.cookies;
+      },
+      connectionType() {
+        const { connection } = navigator as { connection?: { type?: string } };
+        if (connection?.type === undefined) throw new Error('There is no network-information service');
+        return connection.type;
+      },
+      onNetworkChange(step) {
+        addEventListener('online', step);
+        addEventListener('offline', step);
       },
       hiddenFrame,
     },

@@ -99,10 +99,8 @@ export abstract class CManager<
   /** The operation frame's way to report what an operation of this manager threw. */
   operationFailed({ message, call, options }: Failure): void {
     const error = CCATCHError.getNewInstance(message);
-    if (options.called) {
-      error.setCalledApi(call.name);
-      error.setCalledApiParameters(parametersOf(call));
-    }
+    if (options.called) error.setCalledApi(options.called === true ? call.name : options.called);
+    if (options.called === true) error.setCalledApiParameters(parametersOf(call));
     const requestId = call.args[call.names.indexOf('requestId')] as string | undefined;
     if (!this.#errors)
       logger.error(this.logCategory, `!!! CATCH ERROR in ${this.constructor.name}::${call.name} : ${message}`);

@@ -164,3 +164,29 @@ export const MANAGERS = {
 } as const satisfies Record<string, ManagerRow>;
 
 export type ManagerSlot = keyof typeof MANAGERS;
+
+/** The order in which the managers behind the common three are mocked and initialised. It can be seen from outside. */
+export const ASSEMBLY_ORDER = [
+  'directorySearchManager',
+  'communicationManager',
+  'messagingManager',
+  'routingManager',
+  'meetingManager',
+  'historyManager',
+  'sharingManager',
+  'nativeInterface',
+  'localSipManager',
+  'presentationManager',
+  'supervisionManager',
+  'managerAssistantManager',
+  'contactListManager',
+  'huntingGroupManager',
+  'socialNetworksManager',
+  'webRTCManager',
+  'dicoManager',
+  'newsReaderMgr',
+  'nativeApp',
+] as const satisfies readonly ManagerSlot[];
+
+/** Started on every front end but the one for unit tests. */
+export const USUAL_MANAGERS = ASSEMBLY_ORDER.slice(0, 6);

@@ -1,8 +1,9 @@
-import { logger } from '../infrastructure/logging';
 import { usePlatform } from '../platform';
 import { webPlatform } from '../platform/web';
-import { getParam } from '../services/config';
+import { start } from './start';
+
+// The start document never scrolls.
+document.addEventListener('touchmove', (event) => event.preventDefault(), { passive: false });
 
 usePlatform(webPlatform());
-logger.init(getParam('ajaxLoggerUrl'), getParam('logger'), 'ui_android');
-logger.info(logger.Category.init, 'The middleware has been loaded');
+start();

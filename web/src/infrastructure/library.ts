@@ -1,0 +1,90 @@
+import { CDebug } from './debug';
+import { CJebEventsDispatcher } from './jebEvents';
+import { type CQORLogger, type LogOptions, logger } from './logging';
+import { messageOf } from './operation';
+import { CLoginManager, CQORServer } from './server';
+import { CCommunicationsLog, CLocalUser, CUserList } from './standIns';
+import { type CStorage, getInstance as getStorage } from './storage';
+import { SOAPProxy } from './ZUK/SOAPProxy';
+import { CZUKProtocol } from './ZUKProtocol';
+
+export interface LibraryParameters {
+  readonly ajaxUrl: string;
+  readonly logger: LogOptions;
+  /** The front end's application type. */
+  readonly uiType?: string;
+  readonly mode?: string;
+  /** The kind of persistent store. */
+  readonly localStorageType?: string;
+}
+
+/** Where the server object's own log lines can go. Any other mode leaves them with the server object. */
+const LOG_SINKS: Readonly<Record<string, (line: string) => void>> = {
+  console: (line) => console.log(line),
+  console_warn: (line) => console.warn(line),
+  logger: (line) => logger.info(logger.Category.serverInterface, line),
+};
+
+/** Holds everything that the managers stand on, built once and kept over logouts and breaks. */
+export class CCoreLibrary {
+  readonly logger: CQORLogger = logger;
+  readonly debug: CDebug;
+  readonly server: CQORServer;
+  readonly loginManager: CLoginManager;
+  readonly jebEvents: CJebEventsDispatcher;
+  readonly localUser: CLocalUser;
+  readonly localStorage: CStorage;
+  readonly communicationsLog: CCommunicationsLog;
+  /** The web services. Like all that `init` makes it exists before any manager does. */
+  zukProtocol!: CZUKProtocol;
+  buddies!: CUserList;
+  readonly #parameters: LibraryParameters;
+  #initialised = false;
+
+  constructor(parameters: LibraryParameters) {
+    this.#parameters = parameters;
+    const { ajaxUrl, logger: outputs, uiType, mode, localStorageType } = parameters;
+    logger.init(ajaxUrl, outputs, uiType, mode);
+    this.debug = new CDebug();
+    SOAPProxy.m_debug = this.debug;
+    this.server = new CQORServer(this.debug);
+    this.loginManager = new CLoginManager(this.server);
+    this.jebEvents = new CJebEventsDispatcher(this.server, this);
+    this.localUser = new CLocalUser();
+    this.localStorage = getStorage(localStorageType);
+    this.communicationsLog = new CCommunicationsLog();
+  }
+
+  /** Completes the composition, once. After a failure it stays as far as it came. */
+  init(zukProtocolOverride?: CZUKProtocol, _purgeStorage?: string, keepAliveQad?: number): void {
+    if (this.#initialised) {
+      console.log('init has been called more than one time!!!');
+      return;
+    }
+    this.#initialised = true;
+    const { localStorageType, uiType } = this.#parameters;
+    try {
+      this.server.setKeepAlive(keepAliveQad);
+      this.server.evalAllowed = localStorageType !== 'chromeapp';
+      this.zukProtocol = zukProtocolOverride ?? new CZUKProtocol({ ui_type: uiType });
+      this.buddies = new CUserList();
+      this.zukProtocol.createZukCore();
+    } catch (error) {
+      console.log(`!!! Catch Error : library::init ${messageOf(error)}`);
+    }
+  }
+
+  getEvalAllowed(): boolean {
+    return this.server.evalAllowed;
+  }
+
+  enableLibLogging(mode: string, inclTimestamp = false): void {
+    this.server.enableLog = mode !== 'disable';
+    if (mode !== 'disable') this.server.changeLogger(LOG_SINKS[mode], inclTimestamp);
+  }
+
+  /** Lets each list that keeps a cache fill itself from it. */
+  restoreFromCache(): void {
+    for (const member of Object.values(this)) member?.restoreFromCache?.(undefined, true);
+  }
+}

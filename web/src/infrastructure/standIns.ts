@@ -1,0 +1,49 @@
+import { CEventDispatcher } from './events';
+import type { Account } from './ZUK/account';
+
+/**
+ * Stand-ins for parts of the data model that aren't built yet. Each offers what is asked of it so far, and goes when the
+ * real one comes.
+ */
+
+export interface PreferencesEvents {
+  onSettingsChange: [CUserPreferences];
+}
+
+class CUserPreferences extends CEventDispatcher<PreferencesEvents> {
+  presentations_allowed = true;
+  basic_presentations_allowed: boolean | undefined;
+
+  constructor() {
+    super(['onSettingsChange']);
+  }
+}
+
+export class CLocalUser {
+  readonly prefs = new CUserPreferences();
+  /** Without rules every number is dialled as it is. */
+  readonly phones = {
+    rules: {
+      load: (callback: () => void) => callback(),
+      apply: (number: string): string | undefined => number,
+    },
+  };
+  account: Account | undefined;
+
+  setZukUserInfo(account: Account | undefined): void {
+    this.account = account;
+  }
+}
+
+/** The favourites' table has nobody to fill it yet. */
+export class CUserList {
+  setStorageTableNameOfFavourites(_server: string | undefined, _user: string | undefined): void {}
+  purgeFavouritesLocalStorage(): void {}
+  restoreFavouritesLocalStorage(): void {}
+}
+
+export class CCommunicationsLog extends CEventDispatcher<{ onCommunicationsLogComplete: [unknown[]] }> {
+  constructor() {
+    super(['onCommunicationsLogComplete']);
+  }
+}

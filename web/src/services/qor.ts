@@ -1,0 +1,322 @@
+import { CEventDispatcher, events_config } from '../infrastructure/events';
+import { type FrontEnd, frontEnd } from '../infrastructure/frontEnds';
+import { CCoreLibrary, type LibraryParameters } from '../infrastructure/library';
+import { logger } from '../infrastructure/logging';
+import { guard, messageOf, operation } from '../infrastructure/operation';
+import { getParam } from './config';
+import { CQORConnectMgr } from './connectionManager';
+import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
+import { installMock, type MockManager, MockManagers } from './mockManager';
+import { CParticipantManager } from './standIns';
+import { CSystemManager } from './systemManager';
+import { MODULES_PATH } from './unitPaths';
+
+export interface StartParameters {
+  /** The front end's application type. */
+  zukAccess: string;
+  deviceName?: string;
+  /** The managers to start beside the common ones. The root appends to this very list. */
+  managersToStart: string[];
+  localStorageType?: string;
+  mode?: string;
+  unitTest?: boolean;
+  /** Seconds between the event pipe's keep-alive messages. */
+  keepAliveQad?: number;
+}
+
+type Unit = (root: CQOR, library: CCoreLibrary) => object;
+
+/** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
+const UNITS: Partial<Record<string, Unit>> = {};
+
+const COMMON_SLOTS = ['connectManager', 'participantManager', 'systemManager'] as const;
+
+const JEB_FAMILIES = [
+  'framework',
+  'communicationLog',
+  'eventSummary',
+  'messaging',
+  'telephony',
+  'routingManagement',
+  'supervision',
+  'managerAssistant',
+  'contactList',
+] as const;
+
+/** What the event pipe's messages carry about legs and calls. */
+const CALL_DATA_FILTERS = {
+  request_jeb_leg_data: 'anonymous;state;deviceId',
+  request_jeb_call_data: 'callData.callUUID;callData.state;requestId;callData.initialCalled;cause;removedParticipantId',
+};
+
+const WAIT_FOR_FACADE = 200;
+
+/** The one object that holds the whole middleware. Managers reach each other, and the host reaches them, through its slots. */
+export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
+  readonly applicationType: string;
+  readonly UnitTest: boolean;
+  infraLibForUniTest: CCoreLibrary | undefined;
+  readonly modulesPath = MODULES_PATH;
+  logger: CCoreLibrary['logger'] | undefined;
+  debug: CCoreLibrary['debug'] | undefined;
+  server: CCoreLibrary['server'] | undefined;
+  enableLibLogging: CCoreLibrary['enableLibLogging'] | undefined;
+  restoreFromCache: CCoreLibrary['restoreFromCache'] | undefined;
+
+  connectManager!: CQORConnectMgr;
+  participantManager!: CParticipantManager;
+  systemManager!: CSystemManager;
+  directorySearchManager!: MockManager;
+  communicationManager!: MockManager;
+  messagingManager!: MockManager;
+  routingManager!: MockManager;
+  meetingManager!: MockManager;
+  historyManager!: MockManager;
+  sharingManager!: MockManager;
+  nativeInterface!: MockManager;
+  localSipManager!: MockManager;
+  presentationManager!: MockManager;
+  supervisionManager!: MockManager;
+  managerAssistantManager!: MockManager;
+  contactListManager!: MockManager;
+  huntingGroupManager!: MockManager;
+  socialNetworksManager!: MockManager;
+  webRTCManager!: MockManager;
+  dicoManager!: MockManager;
+  newsReaderMgr!: MockManager;
+  nativeApp!: MockManager;
+  readonly #start: StartParameters;
+  readonly #traits: FrontEnd;
+  #library!: CCoreLibrary;
+  #isReady = false;
+
+  constructor(start: StartParameters) {
+    super(['onQOR_MiddlewareReady']);
+    (globalThis as { g_qor?: CQOR }).g_qor = this;
+    this.#start = start;
+    this.#traits = frontEnd(start.zukAccess);
+    events_config.hide_exceptions = this.#traits.hidesSubscriberFailures;
+    this.applicationType = start.zukAccess;
+    this.UnitTest = this.#traits.unitTest === true;
+    this.#createInfrastructureLayer();
+  }
+
+  get logCategory(): string {
+    return logger.Category.init;
+  }
+
+  /** Starts the assembly and returns before it is done: "onQOR_MiddlewareReady" tells when it is. */
+  @operation({ report: 'log' })
+  init(): void {
+    if (!this.#isReady) {
+      setTimeout(() => this.init(), WAIT_FOR_FACADE);
+      return;
+    }
+    this.#createCommonManagers();
+    this.#createSpecificsManagers();
+    this.#library.server.setCallDataFilters(CALL_DATA_FILTERS);
+  }
+
+  #createInfrastructureLayer(): void {
+    const { zukAccess: uiType, mode, localStorageType, unitTest } = this.#start;
+    const parameters: LibraryParameters = {
+      ajaxUrl: getParam('ajaxLoggerUrl'),
+      logger: getParam('logger'),
+      uiType,
+      mode,
+      localStorageType,
+    };
+    try {
+      const library = new CCoreLibrary(parameters);
+      this.#library = library;
+      const complete = () => {
+        library.init(undefined, getParam('purgeStorage'), this.#start.keepAliveQad);
+        this.#isReady = true;
+      };
+      const { lateFacade } = this.#traits;
+      if (lateFacade === 'always' || (lateFacade === 'unitTest' && unitTest)) {
+        // No simulated facade is carried: the real one takes its place, at the same time.
+        queueMicrotask(guard(this, 'createInfrastructureLayer', complete));
+        if (this.UnitTest || lateFacade === 'unitTest') this.infraLibForUniTest = library;
+      } else complete();
+      this.logger = library.logger;
+      this.debug = library.debug;
+      this.server = library.server;
+      this.enableLibLogging = library.enableLibLogging.bind(library);
+      this.restoreFromCache = library.restoreFromCache.bind(library);
+    } catch (error) {
+      const text = ` !!! Catch Error QOR::createInfrastructureLayer : ${messageOf(error)}`;
+      console.log(text);
+      log('debug', text);
+    }
+  }
+
+  #createCommonManagers(): void {
+    try {
+      this.connectManager = new CQORConnectMgr(this, this.#library);
+      this.participantManager = new CParticipantManager(this, this.#library);
+      this.systemManager = new CSystemManager(this, this.#library);
+    } catch (error) {
+      log('debug', ` !!! Catch Error QOR::createCommonManagers : ${messageOf(error)}`);
+    }
+  }
+
+  #createSpecificsManagers(): void {
+    const { managersToStart } = this.#start;
+    try {
+      if (!this.#traits.completeStartList) managersToStart.push(...USUAL_MANAGERS);
+      loadUnits(this.getModulesPath(managersToStart), managersToStart, (units) =>
+        this.createAndInitAllManagers(managersToStart, units),
+      );
+    } catch (error) {
+      log('debug', ` !!! Catch Error QOR::createSpecificsManagers : ${messageOf(error)}`);
+    }
+  }
+
+  /** The units' paths, one for each name. */
+  getModulesPath(names: readonly string[]): (string | undefined)[] {
+    const { units } = this.#traits;
+    if (units) return names.map((name) => (this.modulesPath[units] as Record<string, string>)[name]);
+    for (const _ of names)
+      log('debug', `getModulesPath() : No path found for applicationType = ${this.applicationType}`);
+    return [];
+  }
+
+  /** Builds the named managers, fills the empty slots with mocks, initialises all and says that the middleware is ready. */
+  createAndInitAllManagers(names: readonly string[], units: readonly (Unit | undefined)[]): void {
+    const slots = this as unknown as Record<string, { init(): void } | undefined>;
+    try {
+      names.forEach((name, index) => {
+        if (!isStartable(name)) {
+          log('warn', `Impossible to found a module to instanciate with the following managerName : ${name}`);
+          return;
+        }
+        if (!(index in units)) throw new Error(`There is no unit for ${name}`);
+        const manager = units[index]?.(this, this.#library) as { init(): void } | undefined;
+        if (manager) this.#fill(name, manager);
+      });
+      for (const slot of ASSEMBLY_ORDER) {
+        if (slots[slot]) continue;
+        const mock = MockManagers.createEmptyMock(slot, this);
+        installMock(this, slot, mock);
+        const { alias } = MANAGERS[slot] as ManagerRow;
+        if (alias) slots[alias] = mock;
+      }
+      for (const slot of ['systemManager', 'connectManager', 'participantManager'] as const) {
+        if (slots[slot]) slots[slot].init();
+        else log('debug', `No instance of Manager ${slot} available`);
+      }
+      for (const name of names) {
+        if (isStartable(name) || name === 'viewerForApplicationsSharingManager') continue;
+        log('warn', `Impossible to found a module to init with the following managerName : ${name}`);
+      }
+      for (const slot of ASSEMBLY_ORDER) slots[slot]?.init();
+      this.subscribeToJebEvents();
+      this.printMiddlewareInformation();
+      this.dispatch('onQOR_MiddlewareReady', []);
+    } catch (error) {
+      log('warn', `Exception thrown ! ${messageOf(error)}`);
+    }
+  }
+
+  /** Lets the pushed events of every family through. */
+  subscribeToJebEvents(): void {
+    for (const family of JEB_FAMILIES) this.#library.jebEvents.subscribeToEvents(family);
+  }
+
+  printMiddlewareInformation(): void {
+    const { banner } = this.#traits;
+    const rule = '='.repeat(51);
+    const lines = [
+      rule,
+      '=========== Middleware has been started ===========',
+      rule,
+      'Following Common modules have been loaded :',
+      'connectManager, messagingManager, participantManager, communicationManager',
+      'directorySearch, routingManager, meetingManager, historyManager, systemMgr',
+      '='.repeat(50),
+      ...(banner ? [`Specific modules for ${this.applicationType} have been loaded :`, banner] : []),
+      rule,
+    ];
+    for (const line of lines) log('debug', ` \t${line}`);
+  }
+
+  /** Gives the host the library, or a part of it by name. */
+  getProtectedObject(name: string): unknown {
+    logger.warn(logger.Category.serverInterface, `Warning: Accessing protected object ${name}`);
+    if (name === 'core') return this.#library;
+    return Object.hasOwn(this.#library, name) ? this.#library[name as keyof CCoreLibrary] : undefined;
+  }
+
+  /** A manager that may not have been started: nothing then. */
+  startedManager<T extends object>(slot: ManagerSlot): T | undefined {
+    const isAccessible = this.systemManager.interfaceServicesRestrictions[slot]?.accessibleInterface;
+    return isAccessible ? (this[slot] as unknown as T) : undefined;
+  }
+
+  /** Whether this application places and takes calls through a SIP stack of its own. */
+  isApplicationWithStackSip(): boolean {
+    switch (this.#traits.sipStack) {
+      case 'always':
+        return true;
+      case 'withDevice':
+        return !!this.startedManager<{ localDeviceNumber?: string }>('localSipManager')?.localDeviceNumber;
+      case 'byDevice':
+        return this.#usesSoftphone();
+      default:
+        return false;
+    }
+  }
+
+  #usesSoftphone(): boolean {
+    const { localParticipant } = this.participantManager;
+    if (!localParticipant.isPyxUser()) return true;
+    const device = localParticipant.devices.length
+      ? localParticipant.getDataOfThisDevice(localParticipant.mainDevice)
+      : undefined;
+    if (device?.type === 'SOFTPHONE' && device.subType === 'SIP_Extension') return true;
+    const routing = this.startedManager<RoutingMode>('routingManager');
+    return routing?.getPersonalComputerMode() === 'NOMADIC_SIP' && routing.isComputerRoutingModeSelected();
+  }
+
+  /** The favourite that a web-service user stands for: by user id, else by mail address, else by phone number. */
+  getContactFromZukUser(user: { userId?: string; mails?: string[]; phoneNumbers?: string[] }): object | null {
+    const { userId, mails = [], phoneNumbers = [] } = user;
+    const identifiers = [...(userId ? [userId] : []), ...mails.map((mail) => mail.toLowerCase()), ...phoneNumbers];
+    for (const identifier of identifiers) {
+      const favourite = this.participantManager.getFavourite(identifier);
+      if (favourite) return favourite;
+    }
+    return null;
+  }
+
+  #fill(slot: ManagerSlot, manager: object): void {
+    const { alias } = MANAGERS[slot] as ManagerRow;
+    Object.assign(this, { [slot]: manager }, alias && { [alias]: manager });
+  }
+}
+
+interface RoutingMode {
+  getPersonalComputerMode(): string;
+  isComputerRoutingModeSelected(): boolean;
+}
+
+function isStartable(name: string): name is ManagerSlot {
+  return Object.hasOwn(MANAGERS, name) && !(COMMON_SLOTS as readonly string[]).includes(name);
+}
+
+/** Delivers the units after the current work. */
+function loadUnits(
+  paths: readonly (string | undefined)[],
+  names: readonly string[],
+  deliver: (units: (Unit | undefined)[]) => void,
+): void {
+  paths.forEach((path, index) => {
+    if (path === undefined) throw new Error(`${names[index]} has no unit on this front end`);
+  });
+  queueMicrotask(() => deliver(paths.map((_path, index) => UNITS[names[index] as string])));
+}
+
+function log(level: 'debug' | 'warn', text: string): void {
+  logger[level](logger.Category.init, text);
+}

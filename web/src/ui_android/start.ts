@@ -1,0 +1,84 @@
+import { logger } from '../infrastructure/logging';
+import { guard, messageOf } from '../infrastructure/operation';
+import { keepSecret, MASK } from '../infrastructure/secrets';
+import { type HostBridge, platform } from '../platform';
+import { getUrlVars } from '../services/config';
+import { CQOR, type StartParameters } from '../services/qor';
+import { CDispatcherGap } from './dispatcherGap';
+import { CNativeApplication, NATIVE_APPLICATION } from './nativeApplication';
+
+const COMPONENT = 'QORGap';
+
+const PHONE: Omit<StartParameters, 'managersToStart' | 'deviceName'> = {
+  zukAccess: 'ui_android',
+  localStorageType: 'HTML5',
+  unitTest: false,
+};
+
+const PHONE_MANAGERS = [
+  'nativeInterface',
+  'localSipManager',
+  'presentationManager',
+  'sharingManager',
+  'supervisionManager',
+  'managerAssistantManager',
+  'huntingGroupManager',
+];
+
+/** The phone's start object: builds the root and, once all managers are there, the bridge that the host talks to. */
+export class CIDroidMain {
+  readonly qor: CQOR;
+  readonly isQadStandalone: string | undefined;
+  /** The phone's host brings its own texts. */
+  readonly i18n: object | undefined;
+
+  constructor(user?: string, password?: string, qadStandalone?: string, deviceName?: string) {
+    keepSecret(password);
+    const { init } = logger.Category;
+    if (user !== undefined) logger.setSessionId(user);
+    const { address, userAgent } = platform().page;
+    logger.info(init, 'Creation of CIDroidMain ....');
+    logger.info(init, address.replace(/([?&]qor_pass=)[^?&]*/g, `$1${MASK}`));
+    logger.info(init, userAgent);
+    this.qor = new CQOR({ ...PHONE, deviceName, managersToStart: [...PHONE_MANAGERS] });
+    this.qor.enableLibLogging?.('logger', false);
+    this.isQadStandalone = qadStandalone;
+    this.qor.subscribe(this, 'onQOR_MiddlewareReady', guard(this, 'onQOR_MiddlewareReady', this.#onReady));
+    this.qor.init();
+  }
+
+  #onReady(): boolean {
+    logger.info(logger.Category.init, 'Reception of event onQOR_MiddlewareReady ; go now to create QORGap');
+    const { host } = platform();
+    // A host that isn't ready would take no registration, and would never hear that the bridge objects exist.
+    if (host) host.whenReady(guard(this, 'createBridge', () => this.#createBridge(host)));
+    else this.#createBridge();
+    return true;
+  }
+
+  #createBridge(host?: HostBridge): void {
+    const { init } = logger.Category;
+    try {
+      new CDispatcherGap(this, this.qor, COMPONENT);
+      if (!host?.lookup(NATIVE_APPLICATION)) {
+        logger.info(init, 'Go now to create NativeApplication');
+        new CNativeApplication(COMPONENT, this);
+      }
+      if (!host?.lookup(NATIVE_APPLICATION)) {
+        logger.error(init, `${NATIVE_APPLICATION} has not been created`);
+        return;
+      }
+      logger.info(init, `${COMPONENT}.onCordovaInit goes to the host`);
+      host.notify(`${COMPONENT}.onCordovaInit`);
+    } catch (error) {
+      const text = 'Error occured during DispatcherGap or nativeApplication creation : err=';
+      logger.error(init, text + messageOf(error));
+    }
+  }
+}
+
+/** Starts the middleware from the parameters of the start address. */
+export function start(): CIDroidMain {
+  const { qor_user, qor_pass, qad_standalone, device_name } = getUrlVars();
+  return new CIDroidMain(qor_user, qor_pass, qad_standalone, device_name);
+}
