@@ -8,7 +8,8 @@ export interface Command {
   readonly request: ServerRequest;
 }
 
-type Answer = string | ((command: Command, reply: Reply) => void);
+type Answering = (command: Command, reply: Reply) => void;
+type Answer = string | Answering;
 
 const MESSAGES = `SetAllowedMessages Initialize LoginInProgress LoginSucceeded LoginFailed EndSession KeepAlive
   SetSystemTime SetSystemPreferences SetFeatureset SetUserLanguage SetUserTheme AddPresenceFilterDefaults
@@ -74,6 +75,12 @@ export class SessionServer {
     this.#answers.set(action, answer);
   }
 
+  /** How a command is answered now. */
+  answerOf(action: string): Answering {
+    const answer = this.#answers.get(action) ?? '';
+    return typeof answer === 'string' ? (_command, reply) => reply.send(200, answer) : answer;
+  }
+
   push<K extends keyof PipeMessages>(name: K, ...args: PipeMessages[K]): void {
     this.pipe?.write(line(name, ...args));
   }
@@ -85,9 +92,7 @@ export class SessionServer {
 
   #take(command: Command, reply: Reply): void {
     this.commands.push(command);
-    const answer = this.#answers.get(command.action) ?? '';
-    if (typeof answer === 'string') reply.send(200, answer);
-    else answer(command, reply);
+    this.answerOf(command.action)(command, reply);
   }
 }
 

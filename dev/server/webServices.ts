@@ -139,7 +139,7 @@ export class WebServices {
   }
 
   /** Says how a REST operation is answered, named by its path below "/api/rest": with JSON, with nothing or with a refusal. */
-  rest(method: string, path: string, answer: Answers<RestQuestion, unknown> = null): void {
+  rest(method: string, path: string, answer: Answers<RestQuestion, unknown> = () => null): void {
     this.#operations.set(`${method} ${path}`, answer);
   }
 
@@ -198,7 +198,7 @@ export class WebServices {
     if (action === 'login') return this.#logIn(text('loginName')(body), text('password')(body));
     const ids = list('fwSessionId', textOf)(body);
     const opening = action === 'openFrameworkSession';
-    const login = this.#userOf(ids[opening ? 1 : 0]);
+    const login = this.userOf(ids[opening ? 1 : 0]);
     if (!login) return new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'There is no such session');
     if (opening) return { fwSessionId: ids[1] };
     const answer = this.#actions.get(`${service} ${action}`) ?? new Refusal('ERROR_UNEXPECTED', `No action ${action}`);
@@ -237,7 +237,7 @@ export class WebServices {
   }
 
   /** Whose session it is. With each question its idle time begins anew. */
-  #userOf(id = ''): string | undefined {
+  userOf(id = ''): string | undefined {
     const session = this.#sessions.get(id);
     if (!session || session.end < Date.now()) return undefined;
     session.end = Date.now() + session.idle;
@@ -246,7 +246,7 @@ export class WebServices {
 
   #sayHello(request: ServerRequest, reply: Reply): void {
     const id = new URLSearchParams(request.query).get('VopUserId') ?? '';
-    if (this.#userOf(id)) reply.send(200, '<p>Hello</p>', { 'Set-Cookie': `rest=${encodeURIComponent(id)}; Path=/` });
+    if (this.userOf(id)) reply.send(200, '<p>Hello</p>', { 'Set-Cookie': `rest=${encodeURIComponent(id)}; Path=/` });
     else reply.send(401);
   }
 
@@ -257,9 +257,12 @@ export class WebServices {
       return;
     }
     const cookie = /rest=([^;]+)/.exec(request.headers['cookie'] ?? '')?.[1];
-    const login = this.#userOf(decodeURIComponent(cookie ?? ''));
+    const login = this.userOf(decodeURIComponent(cookie ?? ''));
+    const known = this.#operations.get(`${request.method} ${path}`);
     const answer = login
-      ? (this.#operations.get(`${request.method} ${path}`) ?? new Refusal('NOT_FOUND', `No operation ${path}`, 404))
+      ? known === undefined
+        ? new Refusal('NOT_FOUND', `No operation ${path}`, 404)
+        : known
       : new Refusal('FORBIDDEN', 'There is no such session', 403);
     const json: unknown = request.body ? JSON.parse(request.body) : undefined;
     const data = typeof answer === 'function' ? answer({ login, request, json }) : answer;

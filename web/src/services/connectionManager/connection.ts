@@ -1,0 +1,100 @@
+import type { FrontEnd } from '../../infrastructure/frontEnds';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { guard, type OperationOptions } from '../../infrastructure/operation';
+import { timerObj } from '../../infrastructure/timers';
+import { getParam } from '../config';
+import type { ConnectionEvents, ServerInfo } from '../connectionEvents';
+import type { CErrorInterface } from '../errorsHandler';
+import type { CQOR } from '../qor';
+import type { CQORConnectMgr } from '.';
+import { LogoutReport } from './logout';
+import { UserTables } from './tables';
+
+type Payload<K extends keyof ConnectionEvents> = ConnectionEvents[K];
+
+/** What the parts of the connection manager share. */
+export class Connection {
+  readonly getServersTimer = new timerObj('getServersTimoutId');
+  readonly qadReloginTimer = new timerObj('qadReloginTimoutId');
+  readonly networkTimer = new timerObj('checkNetworkConnectionTimeoutId');
+  readonly tables: UserTables;
+  readonly logout: LogoutReport;
+  /** The Kerberos user of a single sign-on. */
+  kerberosName: string | undefined;
+  startLoginProcess = new Date();
+  qadRetries = 0;
+  /** The locators have been asked and have not answered yet. */
+  isFindingServers = false;
+  /** Rises with each login and logout of the user: what was begun before goes no further. */
+  #login = 0;
+
+  constructor(
+    readonly manager: CQORConnectMgr,
+    readonly root: CQOR,
+    readonly library: CCoreLibrary,
+    readonly traits: FrontEnd,
+  ) {
+    this.tables = new UserTables(root, library);
+    this.logout = new LogoutReport((event) => this.send('onConnectionMgr_Disconnect', event));
+  }
+
+  get mode(): { zuk: boolean; qad: boolean } {
+    return getParam('connectionMode');
+  }
+
+  get domainType(): 'PUBLIC' | 'PRIVATE' {
+    return this.manager.isRemoteWorker() ? 'PUBLIC' : 'PRIVATE';
+  }
+
+  begin(): void {
+    this.#login++;
+  }
+
+  /** The step, for as long as the user neither logs in anew nor out. */
+  whileCurrent<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
+    const login = this.#login;
+    return (...args) => {
+      if (login === this.#login) step(...args);
+    };
+  }
+
+  /** Finds the servers again after a while. A later restart takes the place of a pending one. */
+  restartLocators(seconds = 4): void {
+    const { loginParams } = this.manager;
+    this.getServersTimer._setTimeout(
+      () => this.manager.getServers(loginParams.server, loginParams.publicInfo, true),
+      seconds,
+    );
+  }
+
+  /** Sends an event with its one record, from which keys without a value are left out. */
+  send<K extends keyof ConnectionEvents>(event: K, ...payload: Payload<K>): void {
+    const args = payload.map((record) =>
+      Object.fromEntries(Object.entries(record as object).filter(([, value]) => value !== undefined)),
+    );
+    logger.info(logger.Category.connectMgr, `ConnectionMgr_EVENT:: ${event} : ${JSON.stringify(args)}`);
+    this.manager.dispatch(event, args as unknown as Payload<K>);
+  }
+
+  /** Logs an error as a record; nothing goes to the host. */
+  note(error: CErrorInterface): void {
+    this.manager.geterrorEventHandler()?.displayError(error, undefined, this.manager);
+  }
+
+  /** A step that the channels call. Its failures are only logged, under the operation that it serves. */
+  handler<A extends unknown[]>(name: string, step: (...args: A) => void, called?: string): (...args: A) => true {
+    const options: OperationOptions = { report: 'record', answer: true, called };
+    const handle = (...args: A): true => {
+      step(...args);
+      return true;
+    };
+    return guard(this.manager, name, handle, options);
+  }
+}
+
+/** A located service as the host is told of it. */
+export function serverInfo({ final_url: url, serviceName }: { final_url: string; serviceName: string }): ServerInfo {
+  const { protocol, hostname, port } = new URL(url);
+  return { url, serviceName, protocol, hostname, port: port === '0' ? '' : port };
+}

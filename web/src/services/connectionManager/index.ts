@@ -1,0 +1,620 @@
+import { deepCopy } from '../../infrastructure/data';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import type { GuestParameters } from '../../infrastructure/network';
+import { operation } from '../../infrastructure/operation';
+import { keepSecret, MASK, maskData } from '../../infrastructure/secrets';
+import type { PublicInfo } from '../../infrastructure/ZUK/discovery';
+import { platform } from '../../platform';
+import { type ConnectionMode, getParam, getUrlVars, setParam } from '../config';
+import type { ConnectionEvents } from '../connectionEvents';
+import { CBADParameterError, CCOMMONError, type CErrorInterface, CQADError, CZUKError } from '../errorsHandler';
+import { CManager } from '../manager';
+import type { CQOR } from '../qor';
+import { Connection } from './connection';
+import { deleteAllCookies, deleteBrowserCookies, getDomainOfCookies } from './cookies';
+import { SessionChannel } from './sessionServer';
+import {
+  isBusy,
+  isLive,
+  isLoggingInAgain,
+  type QadConnectionState,
+  QadConnectionStateType,
+  wasConnected,
+  type ZukConnectionState,
+  ZukConnectionStateType,
+} from './states';
+import { WebServiceChannel } from './webServices';
+
+/** The parameters of the current login. They stay in memory, so that the user is signed in again after a break. */
+export interface LoginParameters {
+  server?: string;
+  username?: string;
+  password?: string;
+  publicInfo?: PublicInfo;
+  /** The framework session of a single sign-on. */
+  kerberosSessionId?: string;
+}
+
+const VERSION = '2.2.011.009';
+const NETWORK_CHECK_DELAY = 6;
+const LONGEST_ROUTING_ANSWER = 10_000;
+
+const CONNECTION_TYPES: Readonly<Record<string, string>> = {
+  unknown: 'Unknown',
+  ethernet: 'Ethernet',
+  wifi: 'WiFi',
+  '2g': '2G',
+  '3g': '3G',
+  '4g': '4G',
+  cellular: 'Cell generic',
+  none: 'No network connection',
+};
+
+/** Logs the user in to the web services and the session server, keeps him connected, and tells every other manager. */
+export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
+  readonly middlewareVersion = VERSION;
+  readonly QadConnectionStateType = QadConnectionStateType;
+  readonly ZukConnectionStateType = ZukConnectionStateType;
+  zukConnectionState: ZukConnectionState = 'disconnected';
+  qadConnectionState: QadConnectionState = 'disconnected';
+  isLoggedInQad = false;
+  /** The web services can't be reached: the managers work on stored data. */
+  isSurvivabilityMode = false;
+  loginParams: LoginParameters = {};
+  idZukLogin: number | undefined = -1;
+  idZukLocatorsLoaded: number | undefined = -1;
+  idZukLoginInProgress: number | undefined = -1;
+  idZukLoginError: number | undefined = -1;
+  idZukServiceUnavailableError: number | undefined = -1;
+  idZukDisconnect: number | undefined = -1;
+  idZukLogout: number | undefined = -1;
+  idQadLogin: number | undefined = -1;
+  idQadLoginError: number | undefined = -1;
+  idQadLogout: number | undefined = -1;
+  declare idZukRestLocatorsLoadFailed: number | undefined;
+  declare idQadLoginInProgress: number | undefined;
+  declare idFrameworkAccountInfoChanged: number | undefined;
+  readonly m_isReconnect = { isReconnection: false };
+  readonly #library: CCoreLibrary;
+  readonly #connection: Connection;
+  readonly #webServices: WebServiceChannel;
+  readonly #sessionServer: SessionChannel;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, 'connectManager', [
+      'onConnectionMgr_ConnectSuccess',
+      'onConnectionMgr_Disconnect',
+      'onConnectionMgr_ConnectError',
+      'onConnectionMgr_ServersInfosLoaded',
+      'onConnectionMgr_ServerReachable',
+      'onConnectionMgr_ServerUnreachable',
+      'onConnectionMgr_ErrorOccurred',
+      'onConnectionMgr_GetMiddlewareVersionSuccess',
+      'onConnectionMgr_MessageUiTest',
+      'onConnectionMgr_QORWebInstanceAlreadyExists',
+    ]);
+    this.#library = library;
+    this.#connection = new Connection(this, root, library, frontEnd(root.applicationType));
+    this.#webServices = new WebServiceChannel(this.#connection, () => this.#sessionServer.loginToQad());
+    this.#sessionServer = new SessionChannel(this.#connection, () => this.#webServices.logout());
+    logger.info(this.logCategory, `Starting of connectionManager, version ${VERSION}`);
+    const { address } = platform().page;
+    logger.info(this.logCategory, address.replace(/([?&]qor_pass=)[^?&]*/g, `$1${MASK}`));
+  }
+
+  protected start(): void {
+    const { mode, getServersTimer, qadReloginTimer, networkTimer } = this.#connection;
+    logger.info(this.logCategory, `connection mode : ${JSON.stringify(mode)}`);
+    for (const timer of [getServersTimer, qadReloginTimer, networkTimer]) timer.setLogger(logger, this.logCategory);
+    const subscribe = this.#connection.handler('subscribeEventsZUK', () => {
+      isListening = this.#webServices.subscribe();
+    });
+    let isListening = !mode.zuk;
+    if (mode.zuk) subscribe();
+    if (!isListening) return;
+    if (mode.qad) this.#connection.handler('subscribeEventsQAD', () => this.#sessionServer.subscribe())();
+    if (this.#connection.traits.watchesNetwork) platform().page.onNetworkChange(() => this.checkNetworkConnection());
+    this.subscribe(this, 'onConnectionMgr_ConnectSuccess', this.#onConnectSuccess);
+    this.reportReady(true);
+  }
+
+  @operation({ name: 'onConnectionMgr_ConnectSuccess', answer: false })
+  #onConnectSuccess(): boolean {
+    this.m_isReconnect.isReconnection = true;
+    logger.info(this.logCategory, `connected, middleware version ${VERSION}`);
+    return true;
+  }
+
+  // Logging in
+
+  @operation({ names: ['userName', 'password', 'isEncoded', 'publicInfo', 'server'], called: true })
+  login(userName: string, password: string, isEncoded?: boolean, publicInfo?: PublicInfo, server?: string): void {
+    const username = userName.trim();
+    if (this.#refusesLogin(() => isBusy(this.zukConnectionState))) return;
+    this.#beginLogin();
+    if (this.#connection.traits.erasesCookies === 'browser') deleteBrowserCookies(server || getUrlVars()['domain']);
+    this.root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'LOGIN_IN_PROGRESS' }]);
+    if (logger.getSessionId() !== username) logger.setSessionId(username);
+    this.#library.enableLibLogging('logger', false);
+    this.#connection.kerberosName = undefined;
+    this.#setServer(server, publicInfo);
+    logger.info(this.logCategory, `login of ${username} : ${JSON.stringify(maskData(publicInfo))} ${server}`);
+    if (publicInfo?.password && isEncoded) {
+      Object.assign(publicInfo, { password: decodeURIComponent(publicInfo.password) });
+    }
+    const plain = isEncoded ? decodeURIComponent(password) : password;
+    const domain = this.#library.zukProtocol.getUrlParamDomain();
+    this.loginParams = { server: domain, username, password: plain, publicInfo };
+    this.getServers(domain, publicInfo, false);
+  }
+
+  @operation({ names: ['kerberosName', 'fwSessionId', 'publicInfo', 'server'], called: true })
+  loginWithSessionID(kerberosName: string, fwSessionId: string, publicInfo?: PublicInfo, server?: string): void {
+    keepSecret(fwSessionId);
+    if (this.#connection.traits.erasesCookies === 'page') deleteAllCookies();
+    this.#library.enableLibLogging('logger', false);
+    const access = JSON.stringify(maskData(publicInfo));
+    logger.info(this.logCategory, `single sign-on of ${kerberosName} : ${access} ${server}`);
+    const { traits } = this.#connection;
+    const isLoggedIn = () =>
+      (isBusy(this.zukConnectionState) || traits.refusesLogin === true) && isLive(this.qadConnectionState);
+    if (this.#refusesLogin(isLoggedIn, false)) return;
+    this.#beginLogin();
+    this.#connection.kerberosName = kerberosName;
+    this.#setServer(server, publicInfo);
+    const domain = this.#library.zukProtocol.getUrlParamDomain();
+    this.loginParams = { server: domain, kerberosSessionId: fwSessionId };
+    this.getServers(domain, publicInfo, false);
+  }
+
+  @operation({ names: ['kerberosName', 'fwSessionId'], report: 'record', called: true })
+  loginKerberos(kerberosName: string, fwSessionId: string): void {
+    this.loginWithSessionID(kerberosName, fwSessionId);
+  }
+
+  /** Finds the servers. Whatever session there is ends first. */
+  @operation({ names: ['server', 'publicInfo', 'isReconnect'], called: true })
+  getServers(server?: string, publicInfo?: PublicInfo, isReconnect?: boolean): void {
+    const { zukConnectionState: zuk, qadConnectionState: qad } = this;
+    const { startLoginProcess, networkTimer, qadReloginTimer } = this.#connection;
+    const states = `${zuk} ${qad} ${startLoginProcess.toISOString()}`;
+    const access = JSON.stringify(maskData(publicInfo));
+    logger.info(this.logCategory, `locators of ${server} : ${access} ${isReconnect} ${states}`);
+    const facade = this.#library.zukProtocol;
+    const find = () => {
+      this.#connection.isFindingServers = true;
+      facade.startLocators(server, publicInfo, isReconnect);
+    };
+    if (!wasConnected(zuk)) {
+      find();
+      return;
+    }
+    this.zukConnectionState = 'reconnecting';
+    networkTimer._clearTimeout('the connection starts anew');
+    qadReloginTimer._clearTimeout('the connection starts anew');
+    this.#connection.qadRetries = 0;
+    facade.stop(
+      this.#connection.whileCurrent(() => {
+        if (isLive(this.qadConnectionState)) {
+          this.#library.server.breakAndDoNotRepairEventPipe();
+          this.qadConnectionState = 'loggedout';
+        }
+        this.zukConnectionState = 'reconnecting';
+        find();
+      }),
+    );
+  }
+
+  /** The host goes on with the login, once its user has accepted the servers' certificates. */
+  @operation({ called: true })
+  login_After_GetServers(): void {
+    if (this.#refusesToContinue('login_After_GetServers')) return;
+    this.#connection.startLoginProcess = new Date();
+    logger.info(this.logCategory, `connection mode : ${JSON.stringify(this.#connection.mode)}`);
+    this.isSurvivabilityMode = false;
+    const { username } = this.loginParams;
+    this.#nameTables(this.#library.zukProtocol.getUrlParamDomain(), username);
+    this.#startOnStoredData(username, true);
+  }
+
+  /** The same after a single sign-on, whose user may be known from an earlier one. */
+  @operation({ name: 'loginWithSessionID', report: 'record', called: true })
+  loginWithSessionID_After_GetServers(): void {
+    if (this.#refusesToContinue('loginWithSessionID_After_GetServers')) return;
+    this.isSurvivabilityMode = false;
+    const { tables, kerberosName } = this.#connection;
+    tables.nameKerberos(this.loginParams.server);
+    const goOn = this.#connection.whileCurrent((username?: string) => {
+      if (username) {
+        this.loginParams.username = username;
+        this.#nameTables(this.loginParams.server, username);
+      }
+      this.#startOnStoredData(this.loginParams.username, !!this.loginParams.username);
+    });
+    tables.readKerberos(kerberosName, this.#connection.handler('loginWithSessionID', goOn, 'loginWithSessionID'));
+  }
+
+  /** A guest joins one conference, on the session server alone. */
+  @operation({ names: ['nickname', 'confParams'], report: 'record', called: true })
+  joinConfUsingAccessCode(nickname: string, confParams: GuestParameters): void {
+    deleteAllCookies();
+    const domain = getDomainOfCookies();
+    if (domain) deleteAllCookies(domain);
+    this.#library.enableLibLogging('logger', false);
+    logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
+    this.setConnectionMode({ zuk: false, qad: true });
+    const join = () => this.#library.server.logIn(nickname, undefined, confParams);
+    if (!confParams.phone) {
+      join();
+      return;
+    }
+    const { rules } = this.#library.localUser.phones;
+    const joinByPhone = () => {
+      confParams.phone = rules.apply(confParams.phone as string);
+      join();
+    };
+    rules.load(this.#connection.handler('joinConfUsingAccessCode', joinByPhone, 'joinConfUsingAccessCode'));
+  }
+
+  /** Starts on stored data only. */
+  @operation('requestId')
+  loginSipOnly(requestId?: string): void {
+    this.root.participantManager.restoreLocalParticipant(requestId);
+    this.#library.buddies.restoreFavouritesLocalStorage();
+    this.root.startedManager<StoredSoftphone>('localSipManager')?.loadDeviceManagementFromLocalStorage?.();
+  }
+
+  #refusesLogin(isLoggedIn: () => boolean, refusesFrontEnd = true): boolean {
+    const { traits, logout } = this.#connection;
+    if (!(refusesFrontEnd && traits.refusesLogin)) {
+      // Whoever logs in after a logout needn't wait until the old session's end has been confirmed.
+      if (logout.settle()) {
+        this.#webServices.settleLogout();
+        this.#sessionServer.endOldPipe(true);
+      }
+      if (!isLoggedIn()) return false;
+    }
+    this.#refuse('Can not login when already logged in!');
+    return true;
+  }
+
+  #beginLogin(): void {
+    this.#connection.begin();
+    this.#sessionServer.cancelSuccess();
+    if (!wasConnected(this.zukConnectionState)) this.#sessionServer.endOldPipe(false);
+  }
+
+  #setServer(server: string | undefined, publicInfo: PublicInfo | undefined): void {
+    if (!server) return;
+    const url = `https://${server}`;
+    setParam('serverUrl', url);
+    this.#library.server.setNetworkDomain(url, publicInfo);
+    this.#library.zukProtocol.setUrlParamDomain(server);
+  }
+
+  #refusesToContinue(name: string): boolean {
+    const state = this.zukConnectionState;
+    const isExpected = state === 'locatorsreceived' || state === 'locatorsreceivedreconnecting';
+    if (isExpected && !this.#connection.traits.refusesLogin) return false;
+    const reasons: Partial<Record<ZukConnectionState, string>> = {
+      disconnected: `UI Should not call ${name} when middleware is disconnected,and did not received locators !`,
+      loggedin: `UI Should not call ${name} when allready loggedin !`,
+    };
+    this.#refuse(reasons[state] ?? `UI Should not call ${name} when in current ZUK Connection state ! ${state}`);
+    return true;
+  }
+
+  #refuse(comment: string): void {
+    this.#connection.note(CCOMMONError.getNewInstance(undefined, comment));
+  }
+
+  #nameTables(server: string | undefined, username: string | undefined): void {
+    this.#connection.handler('login', () => this.#connection.tables.name(server, username), 'login')();
+  }
+
+  /** Purges what is stored of the user, or restores it, then logs in. */
+  #startOnStoredData(username: string | undefined, isKnown: boolean): void {
+    const { tables, traits } = this.#connection;
+    const { participantManager } = this.root;
+    if (getParam('purgeStorage')) {
+      tables.purge(username);
+      this.#startChannel();
+    } else if (isKnown) {
+      const restore = () => {
+        if (traits.testsLogin) participantManager.purgeLocalStorage(username);
+        const goOn = this.#connection.whileCurrent(() => this.#startChannel());
+        participantManager.restoreLocalInformation(goOn, this.loginParams);
+      };
+      this.#connection.handler('login', restore, 'login')();
+    } else this.#startChannel();
+  }
+
+  #startChannel(): void {
+    const start = () => {
+      const { server = '', username = '', password = '', publicInfo, kerberosSessionId } = this.loginParams;
+      const { mode } = this.#connection;
+      setParam('loginParams', { ...this.loginParams });
+      if (!mode.zuk && mode.qad) this.#sessionServer.signIn(username, password);
+      else if (kerberosSessionId) this.#library.zukProtocol.startKerberos(server, kerberosSessionId);
+      else this.#library.zukProtocol.start(server, username, password, publicInfo);
+    };
+    this.#connection.handler('login', start, 'login')();
+  }
+
+  // Logging out
+
+  @operation()
+  logout(): void {
+    const { getServersTimer, qadReloginTimer, traits } = this.#connection;
+    this.#connection.begin();
+    this.#sessionServer.cancelSuccess();
+    getServersTimer._clearTimeout('logout');
+    qadReloginTimer._clearTimeout('logout');
+    const communications = this.root.startedManager<Communications>('communicationManager');
+    communications?.releaseAllLocalSipCommunicationsAndPresentations();
+    const routing = this.root.startedManager<Routing>('routingManager');
+    if (traits.movesPhone && communications && routing) {
+      if (this.root.participantManager.localParticipant.isPyxDesksharingUser()) {
+        this.root.startedManager<MiniUserAgent>('nativeInterface')?.stopMiniUA('QOR_MDW_CnxMgr_EndLogout');
+      }
+      if (communications.isNomadic_sipModeCurrentlyUsed()) {
+        this.#givePhoneBack(routing);
+        return;
+      }
+    }
+    this.#endLogout();
+  }
+
+  /** The logout goes on with the routing manager's answer, or without one after a while. */
+  #givePhoneBack(routing: Routing): void {
+    const events = ['onRoutingMgr_SetRoutesSuccess', 'onRoutingMgr_SetRoutesError'] as const;
+    let isWaiting = true;
+    const goOn = this.#connection.whileCurrent(() => {
+      if (!isWaiting) return;
+      isWaiting = false;
+      clearTimeout(timer);
+      events.forEach((event, index) => {
+        routing.unsubscribe(event, ids[index]);
+      });
+      this.#endLogout();
+    });
+    const timer = setTimeout(goOn, LONGEST_ROUTING_ANSWER);
+    routing.unsubscribeAll(true);
+    const ids = events.map((event) =>
+      routing.subscribe(this, event, () => {
+        goOn();
+        return true;
+      }),
+    );
+    routing.pleaseStopNomadic_sipMode();
+  }
+
+  #endLogout(): void {
+    this.#connection.logout.ask();
+    const isLoggingIn = isBusy(this.zukConnectionState) || this.#connection.isFindingServers;
+    if (isLoggingIn || this.isSurvivabilityMode) this.#webServices.logout();
+    this.#sessionServer.logoutIfLive();
+  }
+
+  // Which channels are in use
+
+  getConnectionMode(): ConnectionMode {
+    return deepCopy(this.#connection.mode);
+  }
+
+  /** Switches each channel on or off. A key that is missing counts as false. */
+  @operation({ names: ['mode', 'requestId'], report: 'record' })
+  setConnectionMode(mode?: Partial<ConnectionMode>, requestId?: string): void {
+    if (!mode) return;
+    const { zuk, qad } = this.#connection.mode;
+    const wanted = Object.fromEntries(
+      (['zuk', 'qad'] as const).filter((key) => typeof mode[key] === 'boolean').map((key) => [key, mode[key]]),
+    );
+    logger.info(this.logCategory, `connection mode : ${JSON.stringify(wanted)}`);
+    setParam('connectionMode', wanted);
+    if (qad && !mode.qad) this.#switchSessionServerOff(requestId);
+    if (!qad && mode.qad) this.#switchSessionServerOn(requestId);
+    if (zuk && !mode.zuk) this.#switchWebServicesOff(mode, requestId);
+    if (!zuk && mode.zuk) this.#switchWebServicesOn(mode, requestId);
+  }
+
+  enableQadConnectionMode(): void {
+    this.setConnectionMode({ ...this.#connection.mode, qad: true });
+  }
+  disableQadConnectionMode(): void {
+    this.setConnectionMode({ ...this.#connection.mode, qad: false });
+  }
+  enableZukConnectionMode(): void {
+    this.setConnectionMode({ ...this.#connection.mode, zuk: true });
+  }
+  disableZukConnectionMode(): void {
+    this.setConnectionMode({ ...this.#connection.mode, zuk: false });
+  }
+
+  #switchSessionServerOff(requestId?: string): void {
+    if (this.qadConnectionState === 'disconnected') {
+      const comment = 'Already disconnected from Qad Event Pipe, just set the connectionMode.qad to false';
+      this.#reportWithComment(CQADError.getNewInstance(), comment, requestId);
+      return;
+    }
+    this.#library.server.breakAndDoNotRepairEventPipe();
+    const event = { cause: 'QAD_STOP', code: 'stop', comment: 'Force stop Qad EventPipe' };
+    this.#connection.send('onConnectionMgr_Disconnect', event);
+  }
+
+  #switchSessionServerOn(requestId?: string): void {
+    if (this.qadConnectionState === 'disconnected') {
+      const comment = 'Already disconnected from Qad Event Pipe do not repair the connection';
+      this.#reportWithComment(CQADError.getNewInstance(), comment, requestId);
+    } else this.#library.server.restoreAndRepairEventPipe();
+  }
+
+  #switchWebServicesOff(mode: object, requestId?: string): void {
+    if (this.zukConnectionState === 'loggedin') {
+      this.#library.zukProtocol.stop();
+      return;
+    }
+    const comment = 'CZUKError : already logout from Zuk, just set connectionMode.zuk to false!';
+    if (this.#connection.traits.startsWithBothChannels) logger.info(this.logCategory, comment);
+    else this.#reportChannel('ZUK_ALREADY_LOGOUT', comment, mode, requestId);
+  }
+
+  #switchWebServicesOn(mode: object, requestId?: string): void {
+    if (this.zukConnectionState === 'loggedin') {
+      const comment = 'CZUKError : already loggedin Zuk, just set connectionMode.zuk to true!';
+      this.#reportChannel('ZUK_ALREADY_LOGGEDIN', comment, mode, requestId);
+      return;
+    }
+    this.zukConnectionState = 'loggedin';
+    this.#startChannel();
+  }
+
+  #reportChannel(resultCode: string, comment: string, mode: object, requestId?: string): void {
+    const error = CZUKError.getNewInstance(resultCode, comment, 'Zuk', 'Zuk');
+    error.setCalledApiParameters({ mode, requestId });
+    this.#report(error, requestId);
+  }
+
+  #reportWithComment(error: CErrorInterface, comment: string, requestId?: string): void {
+    error.setMiddleWareComment(comment);
+    this.#report(error, requestId);
+  }
+
+  #report(error: CErrorInterface, requestId?: string): void {
+    this.geterrorEventHandler()?.dispatchError(error, requestId, this);
+  }
+
+  // Keeping the connection
+
+  @operation({ report: 'record' })
+  enableKeepAlive(): void {
+    if (this.#refusesKeepAlive('enable')) return;
+    this.#library.server.restoreAndRepairEventPipe();
+    this.#library.zukProtocol.restoreAndDoKeepAlive();
+  }
+
+  @operation({ report: 'record' })
+  disableKeepAlive(): void {
+    if (this.#refusesKeepAlive('disable')) return;
+    this.#library.server.breakAndDoNotRepairEventPipe();
+    this.#library.zukProtocol.breakAndDoNotRestartKeepAlive();
+  }
+
+  /** Tries both channels, some time after the phone's network has changed. */
+  @operation({ report: 'record' })
+  checkNetworkConnection(): void {
+    const { networkTimer } = this.#connection;
+    if (this.#isNothingLoggedIn() || isLoggingInAgain(this.zukConnectionState)) {
+      logger.info(this.logCategory, `no network check while ${this.zukConnectionState}`);
+      return;
+    }
+    if (networkTimer.get_timeoutId() !== undefined) {
+      logger.info(this.logCategory, 'a network check is running already');
+      return;
+    }
+    const check = () => {
+      if (isLoggingInAgain(this.zukConnectionState)) return;
+      this.#library.zukProtocol.doKeepAliveZUK();
+      this.#library.server.doKeepAliveQAD(() => logger.info(this.logCategory, 'the session server has been tried'));
+    };
+    networkTimer._setTimeout(this.#connection.handler('checkNetworkConnection', check), NETWORK_CHECK_DELAY);
+  }
+
+  #refusesKeepAlive(action: 'enable' | 'disable'): boolean {
+    const isRelogging = isLoggingInAgain(this.zukConnectionState);
+    if (!this.#isNothingLoggedIn() && !isRelogging) return false;
+    const comment = `${isRelogging ? 'Reconnecting' : 'Not connected'}, can not ${action} keepAlive`;
+    this.#reportWithComment(CBADParameterError.getNewInstance(), comment);
+    return true;
+  }
+
+  #isNothingLoggedIn(): boolean {
+    const isWithoutWebServices = this.zukConnectionState === 'loggedout' || this.zukConnectionState === 'disconnected';
+    return isWithoutWebServices && this.qadConnectionState === 'disconnected' && !this.isSurvivabilityMode;
+  }
+
+  // What others ask
+
+  /** The live record: a change that the caller makes is seen here. */
+  getLoginParams(): LoginParameters {
+    return this.loginParams;
+  }
+
+  getstartLoginProcessDate(): Date {
+    return this.#connection.startLoginProcess;
+  }
+
+  getMiddlewareVersion(): void {
+    this.#connection.send('onConnectionMgr_GetMiddlewareVersionSuccess', { version: VERSION });
+  }
+
+  /** True while the server is reached through its public address. */
+  @operation({ answer: false })
+  isRemoteWorker(): boolean {
+    return this.#library.zukProtocol.isRemoteWorker();
+  }
+
+  @operation('type')
+  getZukUrl(type?: string): string | undefined {
+    return this.#library.zukProtocol.getZukUrl(type);
+  }
+
+  @operation('type')
+  getQadUrl(type?: string): string | undefined {
+    return this.#library.zukProtocol.getQadUrl(type);
+  }
+
+  isQadConnected(): boolean {
+    logger.info(this.logCategory, `session server : ${this.qadConnectionState} ${this.isLoggedInQad}`);
+    return this.isLoggedInQad;
+  }
+
+  @operation({ report: 'record' })
+  getNativeMobileConnection(): string | undefined {
+    return CONNECTION_TYPES[platform().page.connectionType()];
+  }
+
+  // What is stored of the user
+
+  purgeLocalStorageTables(username: string | undefined): void {
+    this.#connection.tables.purge(username);
+  }
+
+  @operation({ report: 'record' })
+  purgeLocalStorageKerberos(): void {
+    this.#connection.tables.purgeKerberos();
+  }
+
+  noteStorageFailure(comment: string): void {
+    this.#refuse(comment);
+  }
+
+  /** Chooses the user's language. Nothing depends on it yet. */
+  setLanguage(): void {
+    const account = this.#library.zukProtocol.getZUKUserInfos()?.lang.slice(0, 2);
+    const language = getParam('lang') || account || (this.#connection.traits.defaultLanguage ?? '');
+    logger.info(this.logCategory, `language : ${language}`);
+  }
+}
+
+interface StoredSoftphone {
+  loadDeviceManagementFromLocalStorage?(): void;
+}
+
+interface Communications {
+  releaseAllLocalSipCommunicationsAndPresentations(): void;
+  isNomadic_sipModeCurrentlyUsed(): boolean;
+}
+
+interface Routing {
+  subscribe(thisObj: object, event: string, callback: () => boolean): number | undefined;
+  unsubscribe(event: string, id: number | undefined): void;
+  unsubscribeAll(includeChildren: boolean): void;
+  pleaseStopNomadic_sipMode(): void;
+}
+
+interface MiniUserAgent {
+  stopMiniUA(requestId: string): void;
+}

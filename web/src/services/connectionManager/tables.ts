@@ -1,0 +1,97 @@
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import type { CQOR } from '../qor';
+
+const KERBEROS_TABLE = 'QOR_ConnectMgr_KerberosTable_';
+
+/**
+ * The tables of the signed-in user. Their owners fill them; they are named here, at each login. One table is kept here:
+ * it tells a single sign-on which login name a Kerberos user has, before the server does.
+ */
+export class UserTables {
+  readonly #root: CQOR;
+  readonly #library: CCoreLibrary;
+  #kerberosTable: string | undefined;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    this.#root = root;
+    this.#library = library;
+  }
+
+  /** Names the tables and restores the stored dialing rule. */
+  name(server: string | undefined, user: string | undefined): void {
+    const { participantManager } = this.#root;
+    participantManager.setStorageTableNameOfLocalParticipant(server);
+    participantManager.setStorageTableNameOfNonFavourites(server, user);
+    this.#library.buddies.setStorageTableNameOfFavourites(server, user);
+    this.#history?.setStorageTableNameOfHistoryIM(server, user);
+    this.#softphone?.setStorageTableNameOfDM?.(server);
+    participantManager.restoreLocalStorageDialingRule(user, `QOR_MDW_DialingRule_${Date.now()}`);
+  }
+
+  purge(user: string | undefined): void {
+    this.purgeKerberos();
+    this.#root.participantManager.purgeLocalStorage(user);
+    this.#library.buddies.purgeFavouritesLocalStorage();
+    this.#history?.purgeLocalStorageHistoryIM();
+    this.#softphone?.purgeLocalStorageDeviceManagement?.();
+  }
+
+  nameKerberos(server: string | undefined): void {
+    this.#kerberosTable = KERBEROS_TABLE + server;
+  }
+
+  storeKerberos(kerberosName: string, username: string, onError: (comment: string) => void): void {
+    const table = this.#kerberos;
+    logger.info(logger.Category.connectMgr, `store ${kerberosName} as ${username} in ${table}`);
+    this.#library.localStorage.add(table, [{ id: kerberosName, data: { username } }], (failure, error) =>
+      onError(`Sql Add on ${table} failed: ${JSON.stringify(error ?? failure)}`),
+    );
+  }
+
+  /** Gives the login name of a Kerberos user, or nothing. A table that can't be read knows nobody. */
+  readKerberos(kerberosName: string | undefined, done: (username?: string) => void): void {
+    this.#library.localStorage.getItem(
+      this.#kerberos,
+      kerberosName ?? '',
+      (row) => done((row?.data as { username?: string } | undefined)?.username),
+      (failure, error) => {
+        const errors = `${JSON.stringify(failure)} ${JSON.stringify(error)}`;
+        const text = `No informations for the Kerberos user: ${kerberosName} ${errors}`;
+        logger.debug(logger.Category.connectMgr, text);
+        done();
+      },
+    );
+  }
+
+  purgeKerberos(): void {
+    const table = this.#kerberos;
+    this.#library.localStorage.remove(table, undefined, (failure, error) => {
+      const text = `Failed to purge Kerberos local storage ${table} ${JSON.stringify(error ?? failure)}`;
+      logger.warn(logger.Category.connectMgr, text);
+    });
+  }
+
+  get #kerberos(): string {
+    if (this.#kerberosTable === undefined) this.nameKerberos(this.#library.zukProtocol.getUrlParamDomain());
+    return this.#kerberosTable as string;
+  }
+
+  get #history(): HistoryTables | undefined {
+    return this.#root.startedManager<HistoryTables>('historyManager');
+  }
+
+  get #softphone(): SoftphoneTables | undefined {
+    return this.#root.startedManager<SoftphoneTables>('localSipManager');
+  }
+}
+
+interface HistoryTables {
+  setStorageTableNameOfHistoryIM(server: string | undefined, user: string | undefined): void;
+  purgeLocalStorageHistoryIM(): void;
+}
+
+interface SoftphoneTables {
+  setStorageTableNameOfDM?(server: string | undefined): void;
+  purgeLocalStorageDeviceManagement?(): void;
+}

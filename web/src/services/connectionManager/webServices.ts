@@ -1,0 +1,360 @@
+import { logger } from '../../infrastructure/logging';
+import type { ServiceError } from '../../infrastructure/outcome';
+import type { Notice } from '../../infrastructure/ZUK/hub';
+import { CZUKError } from '../errorsHandler';
+import { type Connection, serverInfo } from './connection';
+import { wasConnected } from './states';
+
+const HELLO_FAILED = {
+  cause: 'ZUK_BREAKDOWN',
+  code: 'ERROR_HELLO_COOKIE_NOT_SET',
+  comment: 'But mdw has been already connected once so ignore the error, and lets re login to reconnect.',
+};
+
+/** What a login error brings, once the web services had been connected and at a first login. */
+interface LoginErrorRule {
+  readonly afterBreak: readonly Reaction[];
+  readonly atFirst: readonly Reaction[];
+}
+
+type Reaction =
+  /** The whole logout of a user. */
+  | 'logout'
+  | 'loggedout'
+  | 'reconnecting'
+  /** Others work on stored data from now on. */
+  | 'survive'
+  | 'unreachable'
+  | 'reachable'
+  | 'sessionLost'
+  | 'keepAlive'
+  | 'restart'
+  | 'messageToTests'
+  | 'report';
+
+const RETRIED: LoginErrorRule = { afterBreak: ['reconnecting', 'restart'], atFirst: ['report'] };
+const SERVICE_DOWN: LoginErrorRule = { afterBreak: ['reconnecting', 'restart', 'messageToTests'], atFirst: ['report'] };
+const OTHER: LoginErrorRule = { afterBreak: ['reconnecting', 'restart', 'report'], atFirst: ['report'] };
+
+const LOGIN_ERRORS = new Map<string | undefined, LoginErrorRule>([
+  ['ERROR_AUTHENTICATION_FAILED', { afterBreak: ['logout', 'loggedout', 'report'], atFirst: ['loggedout', 'report'] }],
+  [
+    'SERVER_FAILURE_UNREACHABLE',
+    {
+      afterBreak: ['survive', 'reconnecting', 'unreachable', 'restart'],
+      atFirst: ['survive', 'unreachable', 'report'],
+    },
+  ],
+  ['SERVER_REACHABLE', { afterBreak: ['reconnecting', 'reachable', 'restart'], atFirst: ['reachable'] }],
+  [
+    'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER',
+    { afterBreak: ['reconnecting', 'sessionLost', 'keepAlive'], atFirst: ['report'] },
+  ],
+  ['ERROR_SERVICE_UNAVAILABLE', SERVICE_DOWN],
+  ['ERROR_SERVICE', SERVICE_DOWN],
+  ['ERROR_UNEXPECTED', SERVICE_DOWN],
+  ['SERVER_FAILURE_FWK_SERVICE_LOGIN', SERVICE_DOWN],
+  ['SERVER_FAILURE_REMOTE_LOCATOR_SERVICE_TAGS', SERVICE_DOWN],
+  ['ERROR_BAD_PARAMETER_VALUE', { afterBreak: ['logout', 'loggedout', 'report'], atFirst: ['report'] }],
+  ['CANCELED', RETRIED],
+  ['UNSENT', RETRIED],
+]);
+
+type LoginError = Notice & { serverURL?: string };
+
+/** The web-service channel: from the locators to a login with its REST session, and what breaks it. */
+export class WebServiceChannel {
+  readonly #connection: Connection;
+  /** Goes on to the session server once the web services are logged in. */
+  readonly #onLoggedIn: () => void;
+  /** The callback of a logout that the host has been told of already. */
+  #settled: (() => void) | undefined;
+  #stopping: (() => void) | undefined;
+
+  constructor(connection: Connection, onLoggedIn: () => void) {
+    this.#connection = connection;
+    this.#onLoggedIn = onLoggedIn;
+  }
+
+  /** False when the facade refuses a listener; the later ones are then left out. */
+  subscribe(): boolean {
+    const { manager, library } = this.#connection;
+    const zuk = library.zukProtocol;
+    const handle = this.#connection.handler.bind(this.#connection);
+    const onLocatorsLoaded = handle('onZukLocatorsLoadedSuccess', this.#onLocatorsLoaded.bind(this), 'getServers');
+    const onLoginInProgress = handle('onZukloginInProgress', () => {
+      this.#connection.startLoginProcess = new Date();
+    });
+    const onLoginSuccess = handle('onZukLoginSuccess', this.#onLoginSuccess.bind(this), 'login');
+    const onLoginError = handle('onZukLoginError', this.#onLoginError.bind(this), 'login');
+    const onUnavailable = handle('onZukServiceUnavailableError', ({ code, comment }: Notice) => {
+      this.#connection.send('onConnectionMgr_ErrorOccurred', { cause: 'ZUK_ERROR_SERVICE_UNAVAILABLE', code, comment });
+    });
+    const onDisconnect = handle('onZukDisconnect', this.#onDisconnect.bind(this));
+    const onRestFailed = handle('onZukRestLocatorsLoadFailed', this.#onRestLocatorsLoadFailed.bind(this));
+    const onLogout = handle('onZukLogout', this.#onLogout.bind(this), 'logout');
+
+    const listeners: [id: ListenerId, name: string, listen: () => number | undefined, comment: string][] = [
+      [
+        'idZukLocatorsLoaded',
+        'listenLocatorsLoadedSuccess',
+        () => zuk.listenLocatorsLoadedSuccess(manager, onLocatorsLoaded),
+        'Problem listen ZUK LocatorsLoaded success',
+      ],
+      [
+        'idZukLoginInProgress',
+        'listenloginInProgress',
+        () => zuk.listenloginInProgress(manager, onLoginInProgress),
+        'Problem listen ZUK loginInProgress success',
+      ],
+      [
+        'idZukLogin',
+        'listenLoginSuccess',
+        () => zuk.listenLoginSuccess(manager, onLoginSuccess),
+        'Problem listen ZUK login success',
+      ],
+      [
+        'idZukLoginError',
+        'listenLoginError',
+        () => zuk.listenLoginError(manager, onLoginError),
+        'Problem listen ZUK login error',
+      ],
+      [
+        'idZukServiceUnavailableError',
+        'listenServiceUnavailableError',
+        () => zuk.listenServiceUnavailableError(manager, onUnavailable),
+        'Problem listen ZUK "Service Unavailable" error',
+      ],
+      [
+        'idZukDisconnect',
+        'listenDisconnect',
+        () => zuk.listenDisconnect(manager, onDisconnect),
+        'Problem listen ZUK disconnect',
+      ],
+      [
+        'idZukRestLocatorsLoadFailed',
+        'listenRestLocatorsLoadFailed',
+        () => zuk.listenRestLocatorsLoadFailed(manager, onRestFailed),
+        'Problem retrieving ZUK REST locators',
+      ],
+      ['idZukLogout', 'listenLogout', () => zuk.listenLogout(manager, onLogout), 'Problem listen ZUK logout'],
+    ];
+    for (const [id, name, listen, comment] of listeners) {
+      const index = listen();
+      if (index === undefined) {
+        const code = `PROBLEM_ZUK_CORE_${name}`;
+        this.#connection.send('onConnectionMgr_ConnectError', { source: 'ZUK', code, comment });
+        return false;
+      }
+      manager[id] = index;
+    }
+    return true;
+  }
+
+  unsubscribe(): void {
+    const { manager, library } = this.#connection;
+    const zuk = library.zukProtocol;
+    const listeners: [id: ListenerId, stop: (index: number) => unknown][] = [
+      ['idZukDisconnect', (index) => zuk.stopListenDisconnect(index)],
+      ['idZukRestLocatorsLoadFailed', (index) => zuk.stopListenRestLocatorsLoadFailed(index)],
+      ['idZukLoginInProgress', (index) => zuk.stopListenloginInProgress(index)],
+      ['idZukLogin', (index) => zuk.stopListenLoginSuccess(index)],
+      ['idZukServiceUnavailableError', (index) => zuk.stopListenServiceUnavailableError(index)],
+      ['idZukLocatorsLoaded', (index) => zuk.stopListenLocatorsLoadedSuccess(index)],
+      ['idZukLoginError', (index) => zuk.stopListenLoginError(index)],
+    ];
+    for (const [id, stop] of listeners) {
+      const index = manager[id];
+      if (index === undefined || index === -1) continue;
+      stop(index);
+      manager[id] = -1;
+    }
+  }
+
+  /** Stops the channel; "ZUK.logout" tells when it has ended. */
+  logout(): void {
+    this.#connection.isFindingServers = false;
+    this.#stopping = () => log('the web services have been stopped');
+    this.#connection.library.zukProtocol.stop(this.#stopping);
+  }
+
+  /** The host knows of the logout under way: its answer changes nothing any more. */
+  settleLogout(): void {
+    this.#settled = this.#stopping;
+    this.#connection.manager.zukConnectionState = 'loggedout';
+  }
+
+  #onLocatorsLoaded(result?: { final_urlsTab: { final_url: string; serviceName: string }[] }): void {
+    const { manager, traits } = this.#connection;
+    this.#connection.isFindingServers = false;
+    if (!result) logger.warn(manager.logCategory, 'no result of the locators');
+    const servers_tab = (result?.final_urlsTab ?? []).map(serverInfo);
+    const isAgain = manager.zukConnectionState === 'reconnecting';
+    manager.zukConnectionState = isAgain ? 'locatorsreceivedreconnecting' : 'locatorsreceived';
+    this.#connection.send('onConnectionMgr_ServersInfosLoaded', { servers_tab });
+    if (traits.asksForCertificates) return;
+    if (manager.loginParams.kerberosSessionId) manager.loginWithSessionID_After_GetServers();
+    else manager.login_After_GetServers();
+  }
+
+  #onLoginSuccess(username?: string, password?: string): void {
+    const { manager, library, traits, kerberosName, tables } = this.#connection;
+    const zuk = library.zukProtocol;
+    log(`logged in after ${Date.now() - this.#connection.startLoginProcess.getTime()} ms`);
+    const loginName = zuk.getUserLoginName();
+    if (!username && !password && kerberosName && loginName) {
+      tables.storeKerberos(kerberosName, loginName, (comment) => manager.noteStorageFailure(comment));
+      if (!manager.loginParams.username) {
+        // Nobody could say before whose tables these are.
+        manager.loginParams.username = loginName;
+        tables.name(manager.loginParams.server, loginName);
+      }
+    }
+    manager.setLanguage();
+    library.server.setRemoteWorker(manager.isRemoteWorker());
+    if (zuk.isPyxUser()) zuk.initPyxInfo();
+
+    const isKnown = !!zuk.getCore()?.getZukUrl() && !!zuk.getSessionID();
+    const wanted = traits.restSession === 'always' || (traits.restSession !== 'never' && isKnown);
+    if (!zuk.isVersionIsSuperiorOrEqualsToVersion8() || !wanted) {
+      logger.warn(manager.logCategory, 'no REST session : the web-service URL or the session id is missing');
+      this.#finishLogin();
+      return;
+    }
+    const finish = this.#connection.whileCurrent(() => this.#finishLogin());
+    const onAnswer = this.#connection.handler(
+      'openRestSession',
+      (error?: Partial<ServiceError>) => {
+        if (error?.resultCode) this.#onRestSessionFailed(error);
+        else if (traits.withoutRestServices) finish();
+        else zuk.getRESTLocators(finish);
+      },
+      'login',
+    );
+    zuk.openRestSession(!!manager.loginParams.kerberosSessionId, this.#connection.whileCurrent(onAnswer));
+  }
+
+  #finishLogin(): void {
+    this.#connection.logout.forget();
+    this.#connection.manager.zukConnectionState = 'loggedin';
+    this.#onLoggedIn();
+  }
+
+  #onRestSessionFailed({ resultCode, comment }: Partial<ServiceError>): void {
+    const error = CZUKError.getNewInstance(resultCode, comment, 'REST', 'hello');
+    error.setMiddleWareComment('ERROR in CnxMgr::onZukLoginSuccess::openRestSession() : HTTP Service error');
+    this.#connection.note(error);
+    if (wasConnected(this.#connection.manager.zukConnectionState)) this.#onRestBreak();
+    else {
+      this.#connection.send('onConnectionMgr_ConnectError', { source: 'ZUK REST', code: resultCode, comment });
+    }
+  }
+
+  #onRestBreak(): void {
+    this.#connection.manager.zukConnectionState = 'reconnecting';
+    this.#connection.send('onConnectionMgr_Disconnect', HELLO_FAILED);
+    this.#connection.restartLocators();
+  }
+
+  #onRestLocatorsLoadFailed(): void {
+    if (wasConnected(this.#connection.manager.zukConnectionState)) {
+      this.#onRestBreak();
+      return;
+    }
+    this.logout();
+    const comment =
+      "retrive of REST locator failed then it logout the Zuk even if ZUK state was in disconnected (in fact the ZUK's login could be in progress and not yet seen as loggedin)";
+    this.#connection.send('onConnectionMgr_ConnectError', { source: 'ZUK', code: 'logout', comment });
+  }
+
+  #onLoginError(error: LoginError): void {
+    const { manager } = this.#connection;
+    this.#connection.isFindingServers = false;
+    manager.isSurvivabilityMode = false;
+    const rule = LOGIN_ERRORS.get(error.code) ?? OTHER;
+    const reactions = wasConnected(manager.zukConnectionState) ? rule.afterBreak : rule.atFirst;
+    for (const reaction of reactions) this.#react(reaction, error);
+  }
+
+  #react(reaction: Reaction, { code, comment, serverURL }: LoginError): void {
+    const { manager, library, traits } = this.#connection;
+    switch (reaction) {
+      case 'logout':
+        manager.logout();
+        break;
+      case 'loggedout':
+      case 'reconnecting':
+        manager.zukConnectionState = reaction;
+        break;
+      case 'survive':
+        manager.isSurvivabilityMode = true;
+        break;
+      case 'unreachable':
+        this.#connection.send('onConnectionMgr_ServerUnreachable');
+        break;
+      case 'reachable':
+        this.#connection.send('onConnectionMgr_ServerReachable');
+        break;
+      case 'sessionLost':
+        this.#connection.send('onConnectionMgr_Disconnect', {
+          cause: 'ZUK_BREAKDOWN',
+          code,
+          comment: 'But mdw has been already connected once so ignore the error, and lets doKeepAlive to reconnect.',
+        });
+        break;
+      case 'keepAlive':
+        library.zukProtocol.doKeepAliveZUK();
+        break;
+      case 'restart':
+        this.#connection.restartLocators();
+        break;
+      case 'messageToTests':
+        if (traits.testsLogin) this.#connection.send('onConnectionMgr_MessageUiTest', { text: 'LOGIN_STARTED' });
+        break;
+      case 'report':
+        this.#connection.send('onConnectionMgr_ConnectError', { source: 'ZUK', code, comment, serverURL });
+    }
+  }
+
+  #onDisconnect({ code, comment }: Notice): void {
+    const { manager, library } = this.#connection;
+    if (code === 'KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE') {
+      // The user has moved to the other address of the server: everything starts again there.
+      library.server.setAuthToken('KVUCSSO=null');
+      manager.isLoggedInQad = false;
+      library.server.breakAndDoNotRepairEventPipe();
+      manager.qadConnectionState = 'loggedout';
+      this.#connection.restartLocators(0.2);
+      return;
+    }
+    if (manager.zukConnectionState !== 'loggedin') return;
+    manager.zukConnectionState = 'reconnecting';
+    this.#connection.send('onConnectionMgr_Disconnect', { cause: 'ZUK_BREAKDOWN', code, comment });
+  }
+
+  #onLogout({ cb }: { cb?: () => void }): void {
+    const { manager, logout } = this.#connection;
+    if (cb && cb === this.#settled) {
+      this.#settled = undefined;
+      cb();
+      return;
+    }
+    manager.zukConnectionState = 'loggedout';
+    logout.ended(undefined, manager.qadConnectionState === 'loggedout');
+    cb?.();
+  }
+}
+
+type ListenerId =
+  | 'idZukLogin'
+  | 'idZukLocatorsLoaded'
+  | 'idZukLoginInProgress'
+  | 'idZukLoginError'
+  | 'idZukServiceUnavailableError'
+  | 'idZukDisconnect'
+  | 'idZukRestLocatorsLoadFailed'
+  | 'idZukLogout';
+
+function log(text: string): void {
+  logger.info(logger.Category.connectMgr, text);
+}
