@@ -1,0 +1,53 @@
+import { member } from '../jsonReader';
+import { logger } from '../logging';
+import { audioComLog, type ComHistoryRecord, imHistoryEntry, readPushedComLog } from '../records/comLog';
+import { asWritten, textOf } from '../xmlReader';
+import { type Announcement, announces, type Family, type JsonFamily } from './family';
+
+const readIds = asWritten.list('recordId', textOf);
+
+/** The user's communication history, as servers before API 8 push it. */
+export const communicationLog: Family = {
+  onCallRecordCreated: announces('onCommunicationLogCreated', readPushedComLog),
+  onCallRecordsDeleted: (event) => deleted(readIds(event)),
+  onCallRecordsAck: (event) => acknowledged(readIds(event), 'true'),
+  onCallRecordsUnAck: (event) => acknowledged(readIds(event), 'false'),
+  // It tells nothing of the records.
+  onCallRecordsModified: () => [],
+};
+
+const announceRecord: JsonFamily[string] = (event, services) => {
+  const source = member<ComHistoryRecord>('record')(event);
+  return (source.medias ?? []).flatMap((media): Announcement[] => {
+    if (media === 'IM') return [['onCommunicationLogCreated', imHistoryEntry(source)]];
+    if (media !== 'AUDIO') return [];
+    const login = services?.getZUKUserInfos()?.loginName;
+    return [['onCommunicationLogCreated', audioComLog(source, login, true)]];
+  });
+};
+
+/** The same as newer ones push it. */
+export const communicationLogJson: JsonFamily = {
+  OnComRecordCreated: announceRecord,
+  // The record comes whole and takes the old one's place.
+  OnComRecordModified: announceRecord,
+  OnComRecordsDeleted: (event) => deleted(idsOf(event)),
+  OnComRecordsAck: (event) => acknowledged(idsOf(event), 'true'),
+  OnComRecordsUnAck: (event) => acknowledged(idsOf(event), 'false'),
+};
+
+function idsOf(event: unknown): string[] {
+  return (member<(string | number)[] | undefined>('recordIds')(event) ?? []).map(String);
+}
+
+/** A deletion that names no record means all. */
+function deleted(ids: string[]): Announcement[] {
+  if (ids.length) return ids.map((id) => ['onCommunicationLogDeleted', id]);
+  const line = 'Reception of events OnComRecordsDeleted, all records have been deleted';
+  logger.debug(logger.Category.jebEvents, line);
+  return [['onAllCommunicationLogDeleted']];
+}
+
+function acknowledged(ids: string[], value: 'true' | 'false'): Announcement[] {
+  return ids.map((recordId) => ['onCommunicationLogModified', { recordId, acknowledged: value }]);
+}

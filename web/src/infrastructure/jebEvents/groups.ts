@@ -1,0 +1,44 @@
+import { each, type JsonReader } from '../jsonReader';
+import { jsonGroups, pushedGroups } from '../records/groups';
+import { asWritten } from '../xmlReader';
+import type { JebEvents } from './events';
+import { type Announcement, announces, type Family, type JsonFamily } from './family';
+
+const SUPERVISION = 'SUPERVISION';
+type GroupEvent = 'onGroupCreated' | 'onGroupModified' | 'onGroupRemoved';
+
+/** Groups for supervision and what their members do at the phone, on every server. */
+export const supervision: Family = {
+  onSupervisedUpdated: announces('onSupervisedUpdated', asWritten.list('supervised', pushedGroups.supervisedUser)),
+  onSupervisionGroupDeleted: (event) =>
+    announceGroup('onGroupRemoved', { identifier: asWritten.text('identifier')(event), groupType: SUPERVISION }),
+  onSupervisionGroupMemberInserted: (event) => announceGroup('onGroupCreated', pushedGroups.group(event)),
+  onSupervisionGroupModified: (event) => announceGroup('onGroupModified', pushedGroups.change(event)),
+};
+
+function announceGroup<K extends GroupEvent>(event: K, group: JebEvents[K][0]): Announcement[] {
+  return group.identifier ? [[event, group]] : [];
+}
+
+/** Groups of every other kind, on servers from version 11 on. */
+export const groupsJson: JsonFamily = {
+  OnGroupCreated: announcesOthers('onGroupCreated', jsonGroups.group),
+  OnGroupModified: announcesOthers('onGroupModified', jsonGroups.change),
+  OnGroupRemoved: announcesOthers('onGroupRemoved', jsonGroups.removal),
+};
+
+function announcesOthers<K extends GroupEvent>(
+  event: K,
+  read: JsonReader<JebEvents[K][0] | undefined>,
+): JsonFamily[string] {
+  return (source) => {
+    const group = read(source);
+    return group && group.groupType !== SUPERVISION ? [[event, group]] : [];
+  };
+}
+
+/** Supervised users in JSON. The pipe's own events are read from XML. */
+export function supervisedUpdatedJson(event: unknown): Announcement[] {
+  const users = each('supervisedUsers', jsonGroups.supervisedUser)(event);
+  return users.length ? [['onSupervisedUpdated', users]] : [];
+}

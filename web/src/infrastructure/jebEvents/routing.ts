@@ -1,0 +1,45 @@
+import { each, member } from '../jsonReader';
+import { jsonRouting, pushedRouting } from '../records/routing';
+import { asWritten } from '../xmlReader';
+import { announces, type Family, type JsonFamily } from './family';
+
+const { list, text, within } = asWritten;
+
+/** The user's call routing, as servers before API 8.1 push it. */
+export const routingManagement: Family = {
+  onRoutingStateChanged: (event) => [
+    ['onRoutingStateChanged', text('requestId')(event), within('routingState', pushedRouting.state)(event)],
+  ],
+  onRoutingProfilesChanged: announces('onRoutingProfilesChanged', list('profile', pushedRouting.profile)),
+  onRoutingManagementFailed: (event) => [
+    [
+      'onRoutingManagementFailed',
+      text('requestId')(event),
+      text('resultCode')(event),
+      text('cause')(event),
+      text('destinationType')(event),
+      text('comment')(event),
+    ],
+  ],
+};
+
+const requestIdOf = member<string | undefined>('requestId');
+
+/** The same as newer ones push it. */
+export const routingManagementJson: JsonFamily = {
+  OnRoutingStateChanged(event) {
+    const state = jsonRouting.state(member('routingState')(event) ?? {});
+    return state ? [['onRoutingStateChanged', requestIdOf(event), state]] : [];
+  },
+  OnRoutingProfilesChanged: (event) => [['onRoutingProfilesChanged', each('profiles', jsonRouting.profile)(event)]],
+  OnRoutingManagementFailed: (event) => [
+    [
+      'onRoutingManagementFailed',
+      requestIdOf(event),
+      member<string>('resultCode')(event),
+      member<string>('cause')(event),
+      member<string>('destinationType')(event),
+      member<string>('comment')(event),
+    ],
+  ],
+};
