@@ -100,6 +100,7 @@ export class ZUKComLogs extends SoapClient {
   }
 
   acknowledge(recordIdArray: readonly string[], callBack?: (error?: ServiceError) => void): void {
+    XAB.log(`ZUKComLogs::acknowledge() : ${recordIdArray}`);
     const content = recordIdArray.map((id) => el('recordId', id));
     this.call('acknowledgeCallRecords', content, () => undefined, errorFirst(callBack));
   }
