@@ -344,10 +344,15 @@ test.each<[family: string, event: string, content: string, ...announced: unknown
   [
     'supervision',
     'onSupervisionGroupModified',
-    '<identifier>g1</identifier><memberRemoved><identity><login>bo</login></identity></memberRemoved>',
+    `<identifier>g1</identifier><memberRemoved><identity><login>bo</login><tag><name>t</name><value>v</value></tag>
+     </identity></memberRemoved>`,
     [
       'onGroupModified',
-      { identifier: 'g1', groupType: 'SUPERVISION', groupMembersRemoved: [{ identity: { login: 'bo' } }] },
+      {
+        identifier: 'g1',
+        groupType: 'SUPERVISION',
+        groupMembersRemoved: [{ identity: { login: 'bo', tags: [{ name: 't', value: 'v' }] } }],
+      },
     ],
   ],
 ])('an old server pushes %s %s as XML', async (family, event, content, ...announced) => {

@@ -6,45 +6,36 @@ import type { WebServices } from './family';
 type Payload = { readonly xml: XmlDocument } | { readonly json: unknown };
 type Form = 'json' | 'xml';
 
-interface Kind {
-  /** Any of them in a payload's text makes it one of this kind; the first kind that matches decides. */
+/** Tells the servers that send a kind of event as JSON. */
+type SendsJson = (services: WebServices) => boolean | undefined;
+
+const fromApi8: SendsJson = (services) => services.isVersionIsSuperiorOrEqualsToVersion8();
+const fromApi8_1: SendsJson = (services) => services.isVersionIsSuperiorOrEqualsToVersion8_1();
+const fromProduct11: SendsJson = (services) => services.isKVserverVersionSuperiorOrEqualToVersion11();
+
+/**
+ * The kinds of event that not every server sends in the same form, by the names that their texts hold: the first match
+ * decides. One that comes in the other form is dropped, since the server sends it in both.
+ */
+const KINDS: readonly {
   readonly names: RegExp;
   readonly form: Form;
-  /** Tells the servers that send this kind of event as JSON, the others as XML. None do without it. */
-  readonly asJson?: keyof WebServices & `is${string}`;
-  /** The log's name for the events whose XML form newer servers go on sending. */
-  readonly repeated?: string;
-}
-
-const KINDS: readonly Kind[] = [
-  {
-    names: /OnRouting(StateChanged|ProfilesChanged|ManagementFailed)/,
-    form: 'json',
-    asJson: 'isVersionIsSuperiorOrEqualsToVersion8_1',
-  },
-  {
-    names: /OnComRecord(Created|Modified|sDeleted|sAck|sUnAck)/,
-    form: 'json',
-    asJson: 'isVersionIsSuperiorOrEqualsToVersion8',
-  },
-  {
-    names: /OnGroup(Created|Removed|Modified)/,
-    form: 'json',
-    asJson: 'isKVserverVersionSuperiorOrEqualToVersion11',
-  },
+  /** No server, unless given. */
+  readonly sendsJson?: SendsJson;
+  /** The log's word for XML events that the server sends as JSON too. */
+  readonly part?: string;
+}[] = [
+  { names: /OnRouting(StateChanged|ProfilesChanged|ManagementFailed)/, form: 'json', sendsJson: fromApi8_1 },
+  { names: /OnComRecord(Created|Modified|sDeleted|sAck|sUnAck)/, form: 'json', sendsJson: fromApi8 },
+  { names: /OnGroup(Created|Removed|Modified)/, form: 'json', sendsJson: fromProduct11 },
   { names: /OnSupervisedUpdated/, form: 'json' },
   {
     names: /onRouting(StateChanged|ProfilesChanged|ManagementFailed)/,
     form: 'xml',
-    asJson: 'isVersionIsSuperiorOrEqualsToVersion8_1',
-    repeated: 'Routing',
+    sendsJson: fromApi8_1,
+    part: 'Routing',
   },
-  {
-    names: /onCallRecord(sDeleted|Created|sAck|sUnAck)/,
-    form: 'xml',
-    asJson: 'isVersionIsSuperiorOrEqualsToVersion8',
-    repeated: 'Call Log',
-  },
+  { names: /onCallRecord(Created|sDeleted|sAck|sUnAck)/, form: 'xml', sendsJson: fromApi8, part: 'Call Log' },
 ];
 
 /** Parses a pushed text in the form that this server's events have, or gives nothing when it isn't to be read. */
@@ -71,12 +62,13 @@ export function parsePayload(text: string, services: WebServices | undefined): P
 function formOf(text: string, services: WebServices | undefined): Form | undefined {
   const kind = KINDS.find(({ names }) => names.test(text));
   if (!kind) return 'xml';
-  const asJson = !!kind.asJson && services?.[kind.asJson]() === true;
-  if (asJson === (kind.form === 'json')) return kind.form;
-  if (kind.repeated) {
+  const { form, sendsJson, part } = kind;
+  const expected = services && sendsJson?.(services) ? 'json' : 'xml';
+  if (form === expected) return form;
+  if (part) {
     logger.info(
       logger.Category.jebEvents,
-      `Subscribe of JebEvent (${kind.repeated} part) : This event has been already treated with JSON format ! => Do nothing !`,
+      `Subscribe of JebEvent (${part} part) : This event has been already treated with JSON format ! => Do nothing !`,
     );
   }
   return undefined;

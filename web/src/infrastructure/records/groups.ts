@@ -100,6 +100,7 @@ export interface SupervisedCall {
 export const ROLE_FLAGS = { SUPERVISOR: 1, SUPERVISED: 10, AGENT: 100 } as const;
 
 const SUPERVISION = 'SUPERVISION';
+const MEMBERS = ['member', 'memberAdded', 'memberRemoved', 'memberModified'];
 
 /** The two XML forms spell some elements differently. */
 function xmlReaders(
@@ -109,12 +110,19 @@ function xmlReaders(
 ) {
   const texts = (name: string) => optional(name, textOf);
   const flag = (name: string) => optional(name, (found) => textOf(found) === 'true');
-  /** Reads the first element of that name: those that belong to others inside come after it. */
   const first =
     <T>(name: string, read: XmlReader<T>): XmlReader<T | undefined> =>
     (scope) => {
       const [element] = find(name, scope);
       return element && read(element);
+    };
+  /** The text of the first element of that name that stands in none of the others: people have names and types too. */
+  const outside =
+    (others: readonly string[], name: string): XmlReader<string | undefined> =>
+    (scope) => {
+      const inside = new Set(others.flatMap((other) => find(name, find(other, scope))));
+      const element = find(name, scope).find((candidate) => !inside.has(candidate));
+      return element && textOf(element);
     };
   const party = record<PartyInfo>({
     firstName: texts('firstName'),
@@ -144,12 +152,12 @@ function xmlReaders(
     masked: flag('masked'),
   });
   return {
-    first,
+    outside,
     texts,
     flag,
     party,
     members: (name: string) => list(name, groupMember),
-    named: { name: first('name', textOf), type: first('type', textOf) },
+    named: { name: outside(MEMBERS, 'name'), type: outside(MEMBERS, 'type') },
   };
 }
 
@@ -181,7 +189,7 @@ export const pushedGroups = {
     groupMembersModified: unlessEmpty(pushed.members('memberModified')),
   }),
   supervisedUser: record<SupervisedUser>({
-    login: pushed.first('login', textOf),
+    login: pushed.outside(['dynState'], 'login'),
     groupId: asWritten.text('groupId'),
     dynState: asWritten.within(
       'dynState',
