@@ -109,10 +109,10 @@ describe('under a fake clock', () => {
     server.send(undefined, undefined, 'broken');
     wait(1);
     expect(session.count('prepare_for_relogin')).toBe(1);
-    server.send(undefined, undefined, 'slow');
+    server.sendBIX(undefined, () => {}, 'slow', {});
     server.breakAndDoNotRepairEventPipe();
-    wait(1);
-    expect(session.count('prepare_for_relogin')).toBe(1);
+    wait(4000);
+    expect([session.count('prepare_for_relogin'), session.count('bix_user_settings')]).toEqual([1, 0]);
   });
 
   test.each([
@@ -149,10 +149,16 @@ describe('under a fake clock', () => {
     session.answer('signout', silence);
     server.logOut();
     const count = session.count('signin');
+    // The server may still let the user in before it closes the pipe.
+    session.push('KeepAlive', 120);
+    session.push('LoginSucceeded');
+    wait(1);
+    session.pipe?.end();
     wait(1000);
     server.forceRestartKeepAlive();
     wait(1000);
-    expect([session.count('signin'), told]).toEqual([count, [['onLogout', 'logout', undefined]]]);
+    const ends = told.filter(([event]) => event !== 'onLogin');
+    expect([session.count('signin'), ends]).toEqual([count, [['onLogout', 'logout', undefined]]]);
   });
 
   test('a sign-in without an answer fails once, and not when a newer one has begun', () => {
@@ -167,6 +173,7 @@ describe('under a fake clock', () => {
     expect(told).toEqual([['onLoginError', 'timeout', undefined]]);
     // An answer just in time is a success.
     session.answer('signin', inTime);
+    session.answer('open_server_interface', late(2, session.answerOf('open_server_interface')));
     told.length = 0;
     server.logIn();
     wait(60);
