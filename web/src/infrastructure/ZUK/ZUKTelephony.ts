@@ -24,7 +24,7 @@ export interface CallsState {
   calls: { callRef: string; displayName: string; caps: { terminate: boolean }; device: string }[];
 }
 
-/** Milliseconds before any question for the calls but the first. */
+/** Milliseconds that the server gets to follow a change before the calls are asked for again. */
 const REFRESH_DELAY = 1000;
 
 /** The actions whose requests name the user too. */
@@ -61,7 +61,7 @@ export class ZUKTelephony extends SoapClient {
 
   readonly logCategory = logger.Category.zukProtocol;
   readonly E_UPDATED = 'ZUKTelephony.calls_updated';
-  /** Milliseconds. */
+  /** Milliseconds from an answer with calls to the next reason to ask. */
   readonly REFRESH_TIME = 20_000;
 
   readonly #callsState: CallsState = { calls: [] };
