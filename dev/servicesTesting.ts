@@ -29,7 +29,15 @@ export async function startServices(options?: ConstructorParameters<typeof WebSe
       return question ? outline(question).replace(String(core.getSID()), 'SID') : '';
     });
   }
-  return { server, services, core, host, asked };
+  /** Opens the REST session and finds its services. */
+  async function openRest(): Promise<void> {
+    core.getApiFwk().openRestSession(false);
+    await wait(1);
+    core.getRESTLocators();
+    await wait(1);
+    server.requests.length = 0;
+  }
+  return { server, services, core, host, asked, openRest };
 }
 
 export type Services = Awaited<ReturnType<typeof startServices>>;

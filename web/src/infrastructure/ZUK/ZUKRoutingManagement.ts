@@ -9,6 +9,7 @@ import {
   type RoutingCapabilities,
   type RoutingState,
   soapRouting,
+  type UserInformation,
 } from '../records/routing';
 import { flag, list, record, text, type XmlReader } from '../xmlReader';
 import { el, given, type SOAPObject } from '../xmlWriter';
@@ -62,11 +63,7 @@ export class ZUKRoutingManagement extends SoapClient {
     outDeviceId: string | undefined,
     cb?: Answered<Profile>,
   ): void {
-    const content = [
-      el('profileName', name),
-      given('currentDeviceId', outDeviceId),
-      ...routes({ presentationRoute, forwardRoute }),
-    ];
+    const content = [el('profileName', name), ...deviceAndRoutes(outDeviceId, presentationRoute, forwardRoute)];
     this.#ask('createProfile', content, soapRouting.profile, resultFirst(cb), ` name ${name}`);
   }
 
@@ -81,8 +78,7 @@ export class ZUKRoutingManagement extends SoapClient {
     const content = [
       el('profileId', id),
       given('profileName', name),
-      given('currentDeviceId', outDeviceId),
-      ...routes({ presentationRoute, forwardRoute }),
+      ...deviceAndRoutes(outDeviceId, presentationRoute, forwardRoute),
     ];
     this.#ask('setProfile', content, soapRouting.profile, resultFirst(cb), ` of profile ${id}`);
   }
@@ -114,15 +110,14 @@ export class ZUKRoutingManagement extends SoapClient {
     cb?: Changed,
   ): void {
     const content = [
-      given('currentDeviceId', currentDeviceId),
-      ...routes({ presentationRoute, forwardRoute }),
+      ...deviceAndRoutes(currentDeviceId, presentationRoute, forwardRoute),
       given('requestId', requestId),
     ];
     this.#ask('setRoutes', content, nothing, errorFirst(cb));
   }
 
   setOverflowRoutes(overflowRoute: Route | undefined, requestId: string | undefined, cb?: Changed): void {
-    const content = [...routes({ overflowRoute }), given('requestId', requestId)];
+    const content = [routeToSend('overflowRoute', overflowRoute), given('requestId', requestId)];
     this.#ask('setOverflowRoutes', content, nothing, errorFirst(cb));
   }
 
@@ -151,16 +146,18 @@ export class ZUKRoutingManagement extends SoapClient {
 
 const nothing = () => undefined;
 
-const PERSON = ['phoneNumber', 'login', 'name', 'firstName', 'email'] as const;
+function deviceAndRoutes(deviceId?: string, presentationRoute?: Route, forwardRoute?: Route) {
+  return [
+    given('currentDeviceId', deviceId),
+    routeToSend('presentationRoute', presentationRoute),
+    routeToSend('forwardRoute', forwardRoute),
+  ];
+}
 
 /** A route without destinations isn't sent. */
-function routes(byName: Readonly<Record<string, Route | undefined>>): SOAPObject[] {
-  return Object.entries(byName).flatMap(([name, route]) => {
-    const destinations = route ? destinationsOf(route) : [];
-    return destinations.length
-      ? el(name, [given('overflowType', route?.overflowType), ...destinations.map(destinationToSend)])
-      : [];
-  });
+function routeToSend(name: string, route: Route | undefined): SOAPObject | undefined {
+  const destinations = route ? destinationsOf(route).map(destinationToSend) : [];
+  return destinations.length ? el(name, [given('overflowType', route?.overflowType), ...destinations]) : undefined;
 }
 
 function destinationToSend({ type, deviceId, number, acceptable, selected, information }: Destination): SOAPObject {
@@ -171,13 +168,14 @@ function destinationToSend({ type, deviceId, number, acceptable, selected, infor
     flagToSend('acceptable', acceptable),
     flagToSend('selected', selected),
     // A person is named where no number says who is meant.
-    information && !number
-      ? el(
-          'information',
-          PERSON.map((name) => given(name, information[name])),
-        )
-      : undefined,
+    information && !number ? personToSend(information) : undefined,
   ]);
+}
+
+function personToSend(person: UserInformation): SOAPObject {
+  const names = ['phoneNumber', 'login', 'name', 'firstName', 'email'] as const;
+  const texts = names.map((name) => given(name, person[name]));
+  return el('information', texts);
 }
 
 /** Hosts give flags as texts too. */

@@ -78,17 +78,9 @@ test('answers without groups give none', async () => {
   expect(calls).toStrictEqual([[{ identifier: '' }], [[]], ['']]);
 });
 
-async function openRest() {
-  company.core.getApiFwk().openRestSession(false);
-  await wait(1);
-  company.core.getRESTLocators(() => {});
-  await wait(1);
-  company.server.requests.length = 0;
-}
-
 test('the REST service reads groups of every kind', async () => {
   rest().getMyGroups(done);
-  await openRest();
+  await company.openRest();
   rest().getGroup('g2', done);
   rest().getGroup(undefined, done);
   rest().getMyGroups(done);
@@ -134,7 +126,7 @@ test('the REST service reads groups of every kind', async () => {
 });
 
 test('the REST service changes roles, and calls back on failures only', async () => {
-  await openRest();
+  await company.openRest();
   const participant = { login: 'al', phoneNumber: '', email: 'al@example.com' };
   const roles: [role: MemberRole | undefined, sent?: string[]][] = [
     ['BOTH', ['SUPERVISOR', 'SUPERVISED']],

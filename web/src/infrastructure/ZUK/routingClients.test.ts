@@ -17,14 +17,6 @@ afterEach(() => vi.useRealTimers());
 const soap = () => company.core.getRoutingManagement();
 const rest = () => company.core.getRoutingRest();
 
-async function openRest() {
-  company.core.getApiFwk().openRestSession(false);
-  await wait(1);
-  company.core.getRESTLocators(() => {});
-  await wait(1);
-  company.server.requests.length = 0;
-}
-
 /** What has reached the REST service since the last look. */
 function restAsked(): string[] {
   return company.server.requests.splice(0).map(({ method, path, query, body }) => {
@@ -87,7 +79,7 @@ test('each SOAP request has its own texts in the order of the service', async ()
 
 test('each REST request has the address and the body of its operation', async () => {
   rest().getRoutingState(done);
-  await openRest();
+  await company.openRest();
   const BODY = '{"profileName":"A","presentationRoutes":[],"forwardRoutes":[]}';
   const requests: [ask: () => void, ...sent: string[]][] = [
     [() => rest().getProfile('1/x', done), 'GET /profiles/1%2Fx'],
@@ -134,7 +126,7 @@ const EMPTY = { deviceId: '', number: '', acceptable: false, selected: false };
 const SUMMARY = { id: '1', name: 'Office & <more>', defaultp: true };
 
 test('both services give the same records, XML with every member', async () => {
-  await openRest();
+  await company.openRest();
   soap().getProfiles(done);
   soap().getRoutingState(done);
   soap().getCapabilities(done);
@@ -201,7 +193,7 @@ test('both services give the same records, XML with every member', async () => {
 });
 
 test('failures come where each operation has its error', async () => {
-  await openRest();
+  await company.openRest();
   const refused = {
     resultCode: 'ERROR_UNKNOWN_PROFILE',
     cause: '',
