@@ -1,52 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { CQOR } from '../web/src/services/qor';
-import { Company } from './server/company';
+import { type HostEvent, type Middleware, seconds, startMiddleware } from './middlewareTesting';
 import { GATE, PRIVATE } from './server/webServices';
-import type { RecordingHost } from './testing';
 
-let company: Company;
-let root: CQOR;
-let host: RecordingHost;
+let company: Middleware['company'];
+let root: Middleware['root'];
+let host: Middleware['host'];
 /** What the host has heard, shortly. */
 let heard: string[];
 
-const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
-
-/** Starts the phone's middleware beside a company server and follows its events as a host does. */
-async function start(options?: ConstructorParameters<typeof Company>[0], parameters = '') {
-  vi.useFakeTimers();
-  vi.resetModules();
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  const { startPlatform } = await import('./testing');
-  const { CIDroidMain } = await import('../web/src/ui_android/start');
-  company = new Company(options);
-  host = startPlatform({ http: company.client(), address: `file:///index.html?consoleLogger=false${parameters}` }).host;
-  root = new CIDroidMain('al').qor;
-  await seconds(0);
-  heard = [];
-  const gap = host.lookup('QORGap') as { subscribe(path: string, event: string): boolean };
-  for (const event of [
-    'onConnectionMgr_ConnectSuccess',
-    'onConnectionMgr_Disconnect',
-    'onConnectionMgr_ConnectError',
-    'onConnectionMgr_ServersInfosLoaded',
-    'onConnectionMgr_ServerReachable',
-    'onConnectionMgr_ServerUnreachable',
-    'onConnectionMgr_ErrorOccurred',
-  ]) {
-    gap.subscribe('connectManager', event);
-  }
-  gap.subscribe('systemManager', 'onSystemMgr_initApplication');
-  const { notify } = host;
-  vi.spyOn(host, 'notify').mockImplementation((action, payload) => {
-    notify.call(host, action, payload);
-    if (action === 'QORGap.dispatcherEvent') hear(payload as { name: string; data: string });
-  });
-}
-
-function hear({ name, data }: { name: string; data: string }) {
-  const [record = {}] = JSON.parse(data);
-  const { cause, source, code, key, useridQad, isReconnect, ignoreReloadData } = record;
+function hear({ name, data }: HostEvent) {
+  const { cause, source, code, key, useridQad, isReconnect, ignoreReloadData } = (data[0] ?? {}) as Record<
+    string,
+    string
+  >;
   const words = [cause, source, code, key, useridQad, isReconnect && 'again', ignoreReloadData && 'kept'];
   heard.push([name.replace(/^on\w+?Mgr_/, ''), ...words.filter(Boolean)].join(' '));
   // The user accepts the certificates at once.
@@ -56,7 +22,21 @@ function hear({ name, data }: { name: string; data: string }) {
 let continueLogin: () => void;
 
 beforeEach(async () => {
-  await start();
+  const middleware = await startMiddleware();
+  ({ company, root, host } = middleware);
+  heard = [];
+  middleware.follow(
+    'connectManager',
+    'onConnectionMgr_ConnectSuccess',
+    'onConnectionMgr_Disconnect',
+    'onConnectionMgr_ConnectError',
+    'onConnectionMgr_ServersInfosLoaded',
+    'onConnectionMgr_ServerReachable',
+    'onConnectionMgr_ServerUnreachable',
+    'onConnectionMgr_ErrorOccurred',
+  );
+  middleware.follow('systemManager', 'onSystemMgr_initApplication');
+  middleware.onEvent(hear);
   continueLogin = () => root.connectManager.login_After_GetServers();
 });
 afterEach(() => {

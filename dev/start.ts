@@ -1,20 +1,116 @@
-import { logger } from '../web/src/infrastructure/logging';
-import { getInstance } from '../web/src/infrastructure/storage';
-import { type HostBridge, usePlatform } from '../web/src/platform';
+import { once } from 'node:events';
+import { createInterface } from 'node:readline';
+import { Writable } from 'node:stream';
+import { parseArgs } from 'node:util';
+import { usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
-import { getParam } from '../web/src/services/config';
+import type { CQOR } from '../web/src/services/qor';
+import { CIDroidMain } from '../web/src/ui_android/start';
+import { Phone, type PhoneEvent } from './phone';
+import { Company } from './server/company';
+import { PRIVATE, PUBLIC } from './server/webServices';
 
-const host: HostBridge = {
-  notify: (action, payload) => process.stdout.write(`${action} ${JSON.stringify(payload)}\n`),
-  call() {},
-  whenReady: (step) => step(),
-  register() {},
-  lookup: () => undefined,
+/**
+ * Runs the middleware beside a small phone host and prints what the host hears, one event a line. Without arguments it
+ * signs a demonstration user in to a company server on this machine.
+ */
+const EVENTS = {
+  connectManager: [
+    'onConnectionMgr_ConnectSuccess',
+    'onConnectionMgr_Disconnect',
+    'onConnectionMgr_ConnectError',
+    'onConnectionMgr_ServersInfosLoaded',
+    'onConnectionMgr_ServerReachable',
+    'onConnectionMgr_ServerUnreachable',
+    'onConnectionMgr_ErrorOccurred',
+  ],
+  systemManager: [
+    'onSystemMgr_initApplication',
+    'onSystemMgr_servicesInterfaceRestrictions',
+    'onSystemMgr_serversLoaded',
+    'onSystemMgr_systemParametersChange',
+    'onSystemMgr_meetingPasswordPolicyChange',
+    'onSystemMgr_maxConferenceDurationChange',
+    'onSystemMgr_presentationsTypesChange',
+    'onSystemMgr_dialingRulesPositioned',
+    'onSystemMgr_ErrorOccurred',
+  ],
 };
-usePlatform(nodePlatform({ host, folder: '.build/store', address: 'file:///index.html?consoleLogger=false' }));
-logger.init(getParam('ajaxLoggerUrl'), getParam('logger'), 'ui_android');
-const store = getInstance('HTML5');
-store.getItem('QOR_lastRun', 'run', (row) => {
-  logger.info(logger.Category.init, row ? `The last run was at ${row.data}` : 'This is the first run');
-  store.add('QOR_lastRun', [{ id: 'run', data: new Date().toISOString() }]);
-});
+const LONGEST_SIGN_IN = 60_000;
+
+const { values } = parseArgs({ options: { server: { type: 'string' }, login: { type: 'string' } } });
+const server = values.server ?? PRIVATE;
+const login = values.login ?? 'al';
+const company = values.server === undefined ? new Company() : undefined;
+const origin = await company?.listen();
+const password = company ? 'pw' : (process.env['UC_PASSWORD'] ?? (await askPassword()));
+
+// Standard output is for the events alone; the host has a log of its own.
+console.log = () => {};
+
+let root: CQOR;
+let isSignedIn = false;
+const phone = new Phone(onReady, onEvent);
+usePlatform(
+  nodePlatform({
+    host: phone,
+    folder: '.build/store',
+    address: 'file:///index.html?consoleLogger=false&device_name=QOR_MOBILE_ANDROID',
+    hosts: origin ? { [PRIVATE]: origin, [PUBLIC]: origin } : {},
+  }),
+);
+root = new CIDroidMain(login).qor;
+
+function onReady(): void {
+  const bridge = phone.lookup('QORGap') as { subscribe(path: string, event: string): boolean };
+  for (const [manager, events] of Object.entries(EVENTS)) for (const event of events) bridge.subscribe(manager, event);
+  root.connectManager.login(login, password, false, undefined, server);
+}
+
+function onEvent({ name, data }: PhoneEvent): void {
+  process.stdout.write(`${new Date().toISOString()} ${name} ${data.map((value) => JSON.stringify(value)).join(' ')}\n`);
+  const [record = {}] = data as Record<string, string>[];
+  if (name === 'onConnectionMgr_ServersInfosLoaded') setImmediate(() => root.connectManager.login_After_GetServers());
+  if (name === 'onConnectionMgr_ConnectSuccess' && !isSignedIn) {
+    isSignedIn = true;
+    clearTimeout(tooLong);
+    untilToldToStop().then(() => root.connectManager.logout());
+  }
+  if (name === 'onConnectionMgr_Disconnect' && record['cause'] === 'LOGOUT') end(0);
+  if (name === 'onConnectionMgr_ConnectError' && !isSignedIn) {
+    fail(`${login} can't sign in to ${server}: ${record['comment'] || 'no reason given'} (${record['code']})`);
+  }
+}
+
+const tooLong = setTimeout(
+  () => fail(`${server} has not answered within ${LONGEST_SIGN_IN / 1000} s`),
+  LONGEST_SIGN_IN,
+);
+
+async function untilToldToStop(): Promise<void> {
+  const closed = process.stdin.readableEnded ? undefined : once(process.stdin.resume(), 'end');
+  await Promise.race([closed, once(process, 'SIGINT'), once(process, 'SIGTERM')]);
+}
+
+/** Reads a line without showing it. */
+async function askPassword(): Promise<string> {
+  process.stderr.write(`Password of ${login}: `);
+  const silent = new Writable({ write: (_piece, _encoding, done) => done() });
+  const lines = createInterface({ input: process.stdin, output: silent, terminal: process.stdin.isTTY });
+  const [line = ''] = (await Promise.race([once(lines, 'line'), once(lines, 'close')])) as string[];
+  lines.close();
+  process.stderr.write('\n');
+  return line;
+}
+
+function fail(reason: string): void {
+  process.stderr.write(`${reason}\n`);
+  end(1);
+}
+
+function end(status: number): void {
+  process.exitCode = status;
+  company?.close();
+  // Whatever still waits for an answer has nobody left to tell.
+  setImmediate(() => process.exit());
+}
