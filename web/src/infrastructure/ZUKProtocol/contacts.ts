@@ -1,0 +1,56 @@
+import type { ContactProfile } from '../ZUK/ZUKContactProfile';
+import { client, gated, type Member, sinceApi8_1 } from './members';
+
+const callbacks = client((core) => core.getCallBackRequest());
+const presence = client((core) => core.getPresence());
+const assistance = client((core) => core.getManagetAssistant());
+const lists = client((core) => core.getContactList());
+
+/** Whoever asks for a profile gets none when he is refused. */
+const noProfile = { refused: (): [] => [] };
+const profiles = client((core) => core.getContactProfile());
+
+function profileBy(type: 'EMAIL' | 'LOGIN_NAME' | 'PHONE_NUMBER') {
+  return gated(
+    (core, id: string, callback?: (profile: ContactProfile) => void) =>
+      core.getContactProfile().getContactProfile(id, type, callback),
+    noProfile,
+  );
+}
+
+/** Without an id nobody is looked for, and nobody called back. */
+const asyncRetrieveContactProfile = (...place: Parameters<Member<[], void>>) => {
+  const retrieve = gated(profiles('getContactProfile'), noProfile)(...place);
+  return (...[id, ...rest]: Parameters<typeof retrieve>) => {
+    if (id) retrieve(id, ...rest);
+  };
+};
+
+/** Other people: who they are, whether they can be reached, and how they are grouped. */
+export const contacts = {
+  getContactProfile: profileBy('EMAIL'),
+  getContactProfileUsingLOGIN_NAME: profileBy('LOGIN_NAME'),
+  getContactProfileUsingPHONE_NUMBER: profileBy('PHONE_NUMBER'),
+  asyncRetrieveContactProfile,
+
+  requestCallbackInFreeState: gated(sinceApi8_1(callbacks('requestForCallBack'))),
+  getCallbackRequests: gated(sinceApi8_1(callbacks('getCallBackRequests'))),
+  deleteAllCallBackRequests: gated(sinceApi8_1(callbacks('deleteAllCallBackRequests'))),
+  deleteCallBackRequest: gated(sinceApi8_1(callbacks('deleteCallBackRequest'))),
+
+  getRichPresenceForParticipant: gated(presence('getRichPresenceForParticipant')),
+  getTelephonicAvailabilityForParticipant: gated(presence('getTelephonicAvailabilityForParticipant')),
+  getRichPresenceForParticipants: gated(presence('getRichPresenceForParticipants')),
+  getTelephonicAvailabilityForParticipants: gated(presence('getTelephonicAvailabilityForParticipants')),
+
+  getAssistants: gated(assistance('getAssistants')),
+  getManagers: gated(assistance('getManagers')),
+  getFilteringLevel: gated(assistance('getFilteringLevel')),
+  setFilteringLevel: gated(assistance('setFilteringLevel')),
+  getNotificationContexts: gated(assistance('getNotificationContexts')),
+
+  setContactList: gated(lists('setContactList')),
+  getContactLists: gated(lists('getContactLists')),
+  getContactList: gated(lists('getContactList')),
+  removeContactList: gated(lists('removeContactList')),
+};

@@ -1,0 +1,144 @@
+import { logger } from '../logging';
+import type { ServiceError } from '../outcome';
+import type { Topics } from '../ZUK/hub';
+import type { ZUKCore } from '../ZUK/ZUKCore';
+import type { Frame } from './frame';
+
+/**
+ * The facade's operations are rows: what is done once the core may be used, and how the operation stands to the gate.
+ * Each kind below turns a row into a member of the facade, which it gets with the member's name.
+ */
+export type Member<A extends unknown[], R> = (facade: Frame, name: string) => (...args: A) => R;
+
+/** How an operation is carried out, mostly by one call of a client. */
+export type Road<A extends unknown[], R = unknown> = (core: ZUKCore, ...args: A) => R;
+
+/** The road alone tells which arguments there are: nothing is inferred here. `NoInfer` fails as a list of parameters. */
+type Later<A> = [A][A extends unknown ? 0 : never];
+
+interface Options<A extends unknown[], E extends unknown[]> {
+  /** What the caller's callback gets when the operation is refused. Without it the refusal is only logged. */
+  readonly refused?: (error: ServiceError, ...args: A) => E;
+  /** The name that the gate's log lines give the operation, where it isn't its own. */
+  readonly callee?: string;
+  /** The name in the refusal's text, or none where there is no such text. */
+  readonly step?: string | false;
+}
+
+export const asFirst = (error: ServiceError): [ServiceError] => [error];
+export const asSecond = (error: ServiceError): [undefined, ServiceError] => [undefined, error];
+
+/** The arguments of an operation whose callback gets the refusal `E` where it expects an answer. */
+type Refusable<A extends unknown[], E extends unknown[]> = [E] extends [never]
+  ? A
+  : { [I in keyof A]: A[I] extends infer F ? (F extends (...answer: infer P) => void ? Answered<P, E> : F) : never };
+type Answered<P extends unknown[], E extends unknown[]> = (
+  ...answer: { [I in keyof P]: P[I] | (I extends keyof E ? E[I] : undefined) }
+) => void;
+
+/** Passes the gate: a session that is lost is replaced first, and without one the operation is refused. */
+export function gated<A extends unknown[], E extends [] | unknown[] = never>(
+  road: Road<A>,
+  { refused, callee, step }: Options<Later<A>, E> = {},
+): Member<Refusable<A, E>, void> {
+  return (facade, name) =>
+    (...given) => {
+      const args = given as unknown[] as A;
+      facade.callZukMethod(callee ?? name, () => {
+        const core = connectedCore(facade, callee ?? name);
+        if (core) {
+          road(core, ...args);
+          return;
+        }
+        const error = step === false ? undefined : refuse(step ?? `${name}_callback`);
+        const callback = args.find((arg) => typeof arg === 'function');
+        if (error && refused) callback?.(...refused(error, ...args));
+      });
+    };
+}
+
+/** Answers at once, and only while there is a session. */
+export function connected<A extends unknown[], R>(road: Road<A, R>): Member<A, R | undefined> {
+  return (facade, name) =>
+    (...args) => {
+      const core = connectedCore(facade, name);
+      if (core) return road(core, ...args);
+      refuse(name);
+      return undefined;
+    };
+}
+
+/** Works without a session too; without a core nothing happens. */
+export function withCore<A extends unknown[], R>(road: Road<A, R>): Member<A, R | undefined> {
+  return (facade) =>
+    (...args) => {
+      const core = facade.getCore();
+      return core && road(core, ...args);
+    };
+}
+
+/** The same for what would be missed later: a missing core is an error. */
+export function needingCore<A extends unknown[], R>(road: Road<A, R>): Member<A, R | undefined> {
+  return (facade, name) => {
+    const member = withCore(road)(facade, name);
+    return (...args) => {
+      if (!facade.getCore()) logError(`ERROR in CZUKProtocol::${name} : zukCore null!`);
+      return member(...args);
+    };
+  };
+}
+
+type OperationOf<C> = { [M in keyof C]: C[M] extends (...args: never[]) => unknown ? M : never }[keyof C];
+type RoadOf<F> = F extends (...args: infer A) => infer R ? Road<A, R> : never;
+
+/** The roads over one client, named as its operations are. The client is asked for at each call: it may be replaced. */
+export function client<C extends object>(clientOf: (core: ZUKCore) => C) {
+  return <M extends OperationOf<C>>(operation: M): RoadOf<C[M]> => {
+    const road = (core: ZUKCore, ...args: never[]) => {
+      const target = clientOf(core) as Record<M, (...args: never[]) => unknown>;
+      return target[operation](...args);
+    };
+    return road as RoadOf<C[M]>;
+  };
+}
+
+/** Asks for the version at each call. Where no older road is given, nothing happens below it. */
+function since(isNewer: (core: ZUKCore) => boolean) {
+  return <A extends unknown[], N, O>(newer: Road<A, N>, older?: Road<Later<A>, O>): Road<A, N | O | undefined> =>
+    (core, ...args) =>
+      (isNewer(core) ? newer : older)?.(core, ...args);
+}
+
+export const sinceApi8 = since((core) => core.isVersionIsSuperiorOrEqualsToVersion8());
+export const sinceApi8_02 = since((core) => core.isVersionIsSuperiorOrEqualsToVersion8_02());
+export const sinceApi8_1 = since((core) => core.isVersionIsSuperiorOrEqualsToVersion8_1());
+export const sinceProduct11 = since((core) => core.isKVserverVersionSuperiorOrEqualToVersion(11));
+
+/** Calls back for the owner whenever the topic is announced. Gives the handle that ends it. */
+export function listenTo<K extends keyof Topics>(topic: K) {
+  return (core: ZUKCore, owner: unknown, callback: (data: Topics[K]) => void) =>
+    core.getHub().listen(topic, (data) => callback.call(owner, data));
+}
+
+/** The same for as long as the core lives. Each callback hears one of the topics. */
+export function listenForGood<T extends (keyof Topics)[]>(...topics: T) {
+  return (core: ZUKCore, owner: unknown, ...callbacks: { [I in keyof T]: (data: Topics[T[I]]) => void }): void => {
+    for (const [index, topic] of topics.entries())
+      listenTo(topic)(core, owner, (data) => callbacks[index]?.call(owner, data));
+  };
+}
+
+/** Logs why an operation can't be carried out; gives what its caller is told. */
+export function refuse(step: string, reason = ' : ZUK Not Connected!'): ServiceError {
+  const comment = `ERROR in CZUKProtocol::${step}${reason}`;
+  logError(comment);
+  return { resultCode: 'ZukMdwError', comment };
+}
+
+function connectedCore(facade: Frame, callee: string): ZUKCore | undefined {
+  return facade.isZukConnected(callee) ? facade.getCore() : undefined;
+}
+
+function logError(line: string): void {
+  logger.error(logger.Category.zukProtocol, line);
+}
