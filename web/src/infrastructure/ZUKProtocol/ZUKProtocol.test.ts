@@ -58,6 +58,8 @@ test('without a core nothing answers, and whoever asks for a service is refused'
   const called = vi.fn();
   expect(zuk.isZukConnected('me')).toBe(false);
   zuk.deleteAllMessages(called);
+  zuk.takeCall_rcc('c', 'd', called);
+  zuk.getGroup('g', called);
   zuk.start(PRIVATE, 'al', 'pw');
   zuk.getEventSummary_Completed(undefined, called);
   zuk.callZukMethod('me');
@@ -67,6 +69,10 @@ test('without a core nothing answers, and whoever asks for a service is refused'
     "!!! ZUK core isn't created and is called by me",
     "!!! ZUK core isn't created and is called by deleteAllMessages",
     comment,
+    "!!! ZUK core isn't created and is called by answerCall",
+    'ERROR in CZUKProtocol::takeCall_rcc_callback : ZUK Not Connected!',
+    "!!! ZUK core isn't created and is called by getGroup",
+    'ERROR in CZUKProtocol::getSupervisionGroup_callback : ZUK Not Connected!',
     'ERROR in CZUKProtocol::start : No ZUK core!',
     'ERROR in CZUKProtocol::getEventSummary_Completed : zukCore null!',
     'zukProtocol.callZukMethod no callback defined, can not call it ! ',

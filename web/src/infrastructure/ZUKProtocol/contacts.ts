@@ -1,6 +1,7 @@
 import type { ContactProfile } from '../ZUK/ZUKContactProfile';
-import { client, gated, type Member, sinceApi8_1 } from './members';
+import { client, gated, preceded, sinceApi8_1 } from './members';
 
+const profiles = client((core) => core.getContactProfile());
 const callbacks = client((core) => core.getCallBackRequest());
 const presence = client((core) => core.getPresence());
 const assistance = client((core) => core.getManagetAssistant());
@@ -8,7 +9,6 @@ const lists = client((core) => core.getContactList());
 
 /** Whoever asks for a profile gets none when he is refused. */
 const noProfile = { refused: (): [] => [] };
-const profiles = client((core) => core.getContactProfile());
 
 function profileBy(type: 'EMAIL' | 'LOGIN_NAME' | 'PHONE_NUMBER') {
   return gated(
@@ -18,20 +18,13 @@ function profileBy(type: 'EMAIL' | 'LOGIN_NAME' | 'PHONE_NUMBER') {
   );
 }
 
-/** Without an id nobody is looked for, and nobody called back. */
-const asyncRetrieveContactProfile = (...place: Parameters<Member<[], void>>) => {
-  const retrieve = gated(profiles('getContactProfile'), noProfile)(...place);
-  return (...[id, ...rest]: Parameters<typeof retrieve>) => {
-    if (id) retrieve(id, ...rest);
-  };
-};
-
 /** Other people: who they are, whether they can be reached, and how they are grouped. */
 export const contacts = {
   getContactProfile: profileBy('EMAIL'),
   getContactProfileUsingLOGIN_NAME: profileBy('LOGIN_NAME'),
   getContactProfileUsingPHONE_NUMBER: profileBy('PHONE_NUMBER'),
-  asyncRetrieveContactProfile,
+  /** Without an id nobody is looked for, and nobody called back. */
+  asyncRetrieveContactProfile: preceded(gated(profiles('getContactProfile'), noProfile), (id) => !!id),
 
   requestCallbackInFreeState: gated(sinceApi8_1(callbacks('requestForCallBack'))),
   getCallbackRequests: gated(sinceApi8_1(callbacks('getCallBackRequests'))),

@@ -57,6 +57,19 @@ export function gated<A extends unknown[], E extends [] | unknown[] = never>(
     };
 }
 
+/** Looks at the question before the gate does. One that it calls false is dropped without a word. */
+export function preceded<A extends unknown[]>(
+  member: Member<A, void>,
+  look: (...args: Later<A>) => unknown,
+): Member<A, void> {
+  return (facade, name) => {
+    const operation = member(facade, name);
+    return (...args) => {
+      if (look(...args) !== false) operation(...args);
+    };
+  };
+}
+
 /** Answers at once, and only while there is a session. */
 export function connected<A extends unknown[], R>(road: Road<A, R>): Member<A, R | undefined> {
   return (facade, name) =>

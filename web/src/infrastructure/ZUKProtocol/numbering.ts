@@ -1,12 +1,12 @@
 import { logger } from '../logging';
-import { client, gated, type Road } from './members';
+import { client, gated, preceded, type Road } from './members';
 
 const service = client((core) => core.getNumbering());
 
 type Callee = string | undefined;
 
 /** An "x" in front marks an extension: it is no part of the number. */
-function without_x<A extends unknown[]>(name: string, road: Road<[callee: Callee, ...A]>): typeof road {
+function withoutX<A extends unknown[]>(name: string, road: Road<[callee: Callee, ...A]>): typeof road {
   return (core, callee, ...rest) => {
     if (!callee) logger.warn(logger.Category.zukProtocol, `${name} without valid callee !`);
     road(core, callee?.replace(/^x/, ''), ...rest);
@@ -17,10 +17,11 @@ function without_x<A extends unknown[]>(name: string, road: Road<[callee: Callee
 const noNumber = { refused: (): [string, string] => ['error', ''] };
 
 export const numbering = {
-  makeDialable: gated(without_x('makeDialable', service('makeDialable')), noNumber),
-  makeCanonical: gated(without_x('makeCanonical', service('makeCanonical')), noNumber),
-  makeCanonicalWithPattern: gated(without_x('makeCanonicalWithPattern', service('makeCanonicalWithPattern')), noNumber),
-  getDialingRule: gated(service('getDialingRule'), {
-    refused: (error, _callback?, requestId?) => [undefined, error, requestId],
-  }),
+  makeDialable: gated(withoutX('makeDialable', service('makeDialable')), noNumber),
+  makeCanonical: gated(withoutX('makeCanonical', service('makeCanonical')), noNumber),
+  makeCanonicalWithPattern: gated(withoutX('makeCanonicalWithPattern', service('makeCanonicalWithPattern')), noNumber),
+  getDialingRule: preceded(
+    gated(service('getDialingRule'), { refused: (error, _callback?, requestId?) => [undefined, error, requestId] }),
+    () => logger.debug(logger.Category.zukProtocol, 'CZUKProtocol::getDialingRule () '),
+  ),
 };
