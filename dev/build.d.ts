@@ -1,0 +1,1 @@
+export function buildWeb(outfile?: string): Promise<unknown>;

@@ -1,0 +1,100 @@
+import { readFileSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { CQOR } from '../web/src/services/qor';
+import { buildWeb } from './build.js';
+import { findChromium, launchChromium, openStartDocument } from './chromium';
+import { Company } from './server/company';
+import { PRIVATE } from './server/webServices';
+
+/** What the page's script and its host put there. */
+declare const told: [action: string, payload: string][];
+declare const QORGap: { getRoot(): CQOR; subscribe(path: string, event: string): boolean };
+
+const executable = findChromium();
+if (!executable) {
+  if (process.env['CI']) throw new Error('There is no Chromium: set CHROMIUM or put one on the PATH');
+  console.warn('The web-view tests are skipped: there is no Chromium on the PATH, and CHROMIUM is not set');
+}
+
+describe.skipIf(!executable)('in a real web view', () => {
+  const file = pathToFileURL(resolve('web/index.html')).href;
+  const company = new Company();
+  let browser: Browser;
+
+  beforeAll(async () => {
+    await buildWeb();
+    browser = await launchChromium(executable as string);
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await company.close();
+  });
+
+  const events = (page: Page) =>
+    page.evaluate(() =>
+      told.filter(([action]) => action === 'QORGap.dispatcherEvent').map(([, json]) => JSON.parse(json)),
+    );
+
+  test("the start document starts from the app's own files, and keeps its store over a restart", async () => {
+    const page = await openStartDocument(browser, `${file}?consoleLogger=false&qor_pass=secret`);
+    const log = await page.evaluate(() => JSON.stringify(told));
+    expect(log).toContain('qor_pass=XXXXXX');
+    expect(log).not.toContain('secret');
+    await page.evaluate(() => {
+      const store = QORGap.getRoot().getProtectedObject('localStorage') as { add(table: string, rows: object[]): void };
+      store.add('QOR_test', [{ id: 'a', data: { kept: true } }]);
+    });
+    // The page goes away before the table's usual moment of writing.
+    await openStartDocument(browser, `${file}?consoleLogger=false`, page);
+    const row = await page.evaluate(() => {
+      const store = QORGap.getRoot().getProtectedObject('localStorage') as {
+        getItem(table: string, id: string, done: (row: unknown) => void): void;
+      };
+      return new Promise((done) => store.getItem('QOR_test', 'a', done));
+    });
+    expect(row).toMatchObject({ id: 'a', data: { kept: true } });
+  });
+
+  test('a user signs in over the engine’s own HTTP', async () => {
+    const origin = await company.listen();
+    for (const [path, type] of [
+      ['index.html', 'text/html'],
+      ['middleware.js', 'text/javascript'],
+    ] as const) {
+      company.route(`/app/${path}`, (_request, reply) =>
+        reply.send(200, readFileSync(`web/${path}`, 'utf8'), { 'Content-Type': type }),
+      );
+    }
+    const page = await (await browser.newContext()).newPage();
+    // The company's name leads to the server on this machine.
+    await page.addInitScript(
+      ([server, here]) => {
+        const { fetch } = window;
+        window.fetch = (url, init) => fetch(String(url).replace(server as string, here as string), init);
+      },
+      [`https://${PRIVATE}`, origin],
+    );
+    await openStartDocument(browser, `${origin}/app/index.html?consoleLogger=false`, page);
+    await page.evaluate((server) => {
+      const { connectManager } = QORGap.getRoot();
+      for (const event of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_ErrorOccurred'])
+        QORGap.subscribe('connectManager', event);
+      connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
+        setTimeout(() => connectManager.login_After_GetServers()),
+      );
+      connectManager.login('al', 'pw', false, undefined, server);
+    }, PRIVATE);
+    await expect.poll(() => events(page), { timeout: 10_000 }).toHaveLength(1);
+    expect((await events(page))[0]).toMatchObject({ id: 2, name: 'onConnectionMgr_ConnectSuccess' });
+    // Class names reach the host in error records.
+    const className = await page.evaluate(() => {
+      QORGap.getRoot().connectManager.login(undefined as never, '');
+      const [, json = '{}'] = told.findLast(([action]) => action === 'QORGap.dispatcherEvent') ?? [];
+      return JSON.parse(JSON.parse(json).data)[0].middleWareInfo.className;
+    });
+    expect(className).toBe('CQORConnectMgr');
+  });
+});
