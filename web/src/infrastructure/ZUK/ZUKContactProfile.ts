@@ -1,7 +1,7 @@
 import type { ServiceError } from '../outcome';
 import { record, text, type XmlScope } from '../xmlReader';
 import { el } from '../xmlWriter';
-import type { SoapDocument } from './SOAPProxy';
+import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { type ActionOptions, SoapClient, type SoapDone } from './soapClient';
 import { XAB } from './XAB';
 
@@ -83,6 +83,7 @@ export class ZUKContactProfile extends SoapClient {
   ): void {
     if (!ID_TYPES.includes(type)) {
       XAB.log(`Error on getContactProfile: Unknown contact identifier type '${type}' with value ${value}`);
+      SOAPProxy.sendRequest(this.url, undefined);
       return;
     }
     const mask = this.#hasPhotos() ? [...MASK, 'photoUrl'] : MASK;

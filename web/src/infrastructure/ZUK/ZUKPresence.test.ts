@@ -3,7 +3,7 @@ import { BO, serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
 import { el, type XmlContent } from '../xmlWriter';
-import type { ZUKPresence } from './ZUKPresence';
+import type { Contact, ZUKPresence } from './ZUKPresence';
 
 let { services, core, host, asked } = {} as Services;
 let presence: ZUKPresence;
@@ -49,6 +49,8 @@ test('a list is asked for from its end, without those who have no id', async () 
   ]);
   expect(told.map(([presences]) => Object.keys(presences as object))).toEqual([['5002', 'a'], []]);
   expect(host.log.join()).toContain('iterparticipantsArray : 2');
+  presence.getRichPresenceForParticipants([undefined as unknown as Contact], tell);
+  expect(host.log.at(-1)).toContain('!!! CATCH ERROR in ZUKPresence::getRichPresenceForParticipants : ');
 });
 
 test('an unknown presence is taken from the buddy list', async () => {

@@ -1,5 +1,7 @@
 import type { XmlElement } from '../../platform';
 import { type KeyedRecord, keyedRecord } from '../data';
+import { logger } from '../logging';
+import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { type BasicRoutingState, readBasicRouting } from '../records/basicRouting';
 import { find, text, type XmlScope } from '../xmlReader';
@@ -33,6 +35,8 @@ type Action = 'getRichPresence' | 'getTelephonicAvailability';
 
 /** Whether people can be reached. */
 export class ZUKPresence extends SoapClient {
+  readonly logCategory = logger.Category.zukProtocol;
+
   constructor() {
     super({ name: 'ZukPresence', namespace: '/ruv/ns/2009/10/16/zuk/presenceServiceSchema', loginName: true });
   }
@@ -50,10 +54,12 @@ export class ZUKPresence extends SoapClient {
     this.#askForOne('getRichPresence', { userid, phoneNumber }, cb);
   }
 
+  @operation()
   getTelephonicAvailabilityForParticipants(participantsArray: readonly Contact[], cb?: PresencesCallback): void {
     this.#askForMany('getTelephonicAvailability', participantsArray, cb);
   }
 
+  @operation()
   getRichPresenceForParticipants(participantsArray: readonly Contact[], cb?: PresencesCallback): void {
     this.#askForMany('getRichPresence', participantsArray, cb);
   }

@@ -70,7 +70,7 @@ test('a failed load keeps the list, a failed second question only what it would 
   expect(failed.mock.calls).toEqual([[{ resultCode: 'BUSY', comment: 'later' }]]);
   expect([told.length, ids(client.getComLogArray())]).toEqual([1, '5,4,3,2,1']);
   const answers = [
-    { comHistoryRecords: [{ recordId: 9, medias: ['IM', 'AUDIO'] }, { medias: ['AUDIO'] }, { recordId: 8 }] },
+    { comHistoryRecords: [null, { recordId: 9, medias: ['IM', 'AUDIO'] }, { medias: ['AUDIO'] }, { medias: 8 }] },
     new Refusal('BUSY'),
     {},
   ];
@@ -81,6 +81,15 @@ test('a failed load keeps the list, a failed second question only what it would 
   client.getHistory({}, true, failed);
   await wait(1);
   expect([told.length, failed.mock.calls.length]).toEqual([2, 1]);
+});
+
+test("another user doesn't get the list, even when his own can't be loaded", async () => {
+  await findService();
+  client.getHistory({}, true);
+  await wait(1);
+  expect(client.getComLogArray()).toHaveLength(5);
+  services.core.getZUKUserInfos().loginName = 'bo';
+  expect(client.getHistory(undefined, false)).toEqual([]);
 });
 
 test('a load waits for the address of the service', async () => {

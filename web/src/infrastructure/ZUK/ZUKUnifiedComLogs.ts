@@ -32,13 +32,25 @@ export class ZUKUnifiedComLogs extends RestClient {
   #attempts = 0;
   /** Whoever was given the list may keep it: deletions and acknowledgements change it in place. */
   #comLogs: HistoryRecord[] = [];
+  /** Whose list it is. */
+  #owner: string | undefined;
 
   addEvents(hub: Hub): void {
     for (const topic of COM_LOG_TOPICS) hub.add(topic);
   }
 
+  /** Another user begins with an empty list: he would see it whenever his own can't be loaded. */
   getComLogArray(): HistoryRecord[] {
+    const user = this.#user;
+    if (user !== this.#owner) {
+      this.#owner = user;
+      this.#comLogs = [];
+    }
     return this.#comLogs;
+  }
+
+  get #user(): string | undefined {
+    return this.core?.getZUKUserInfos().loginName;
   }
 
   /** Gives the list as it was last loaded, or loads it anew: it then comes over the hub, and only a failure calls back. */
@@ -48,7 +60,7 @@ export class ZUKUnifiedComLogs extends RestClient {
     forceRefresh: boolean,
     callback?: (error: ServiceError) => void,
   ): HistoryRecord[] | undefined {
-    if (!forceRefresh) return this.#comLogs;
+    if (!forceRefresh) return this.getComLogArray();
     if (this.url) this.#load(params, callback);
     else this.#awaitAddress(() => this.getHistory(params, true, callback));
     return undefined;
@@ -104,18 +116,18 @@ export class ZUKUnifiedComLogs extends RestClient {
         else if (media === 'IM') this.parseIMItemFromUnifiedComLog(record);
       }
     }
-    this.core?.getHub().send(this.E_CALLS_UP, this.#comLogs);
+    this.core?.getHub().send(this.E_CALLS_UP, this.getComLogArray());
   }
 
   /** A record that can't be read is left out of the list. */
   @operation()
   parseAudioItemFromUnifiedComLog(record: ComHistoryRecord): void {
-    this.#comLogs.push(audioComLog(record, this.core?.getZUKUserInfos().loginName));
+    this.getComLogArray().push(audioComLog(record, this.#user));
   }
 
   @operation()
   parseIMItemFromUnifiedComLog(record: ComHistoryRecord): void {
-    this.#comLogs.push(imHistoryEntry(record));
+    this.getComLogArray().push(imHistoryEntry(record));
   }
 
   /** The list stays as it is: the server tells of what it has deleted. */
@@ -164,8 +176,9 @@ export class ZUKUnifiedComLogs extends RestClient {
   }
 }
 
+/** The records that can give entries. */
 function recordsOf(data: unknown): ComHistoryRecord[] {
   const records = member('comHistoryRecords')(data);
   if (!Array.isArray(records)) throw new Error('The answer has no comHistoryRecords');
-  return records;
+  return records.filter((record) => Array.isArray(member('medias')(record)));
 }
