@@ -23,7 +23,7 @@ export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 10
 
 /** Starts the phone's middleware beside a company server, under a fake clock. Each start is a new process to it. */
 export async function startMiddleware(
-  options: { company?: ConstructorParameters<typeof Company>[0]; address?: string } = {},
+  options: { company?: ConstructorParameters<typeof Company>[0]; address?: string; host?: RecordingHost } = {},
 ): Promise<Middleware> {
   vi.useFakeTimers();
   vi.resetModules();
@@ -32,7 +32,7 @@ export async function startMiddleware(
   const { start } = await import('../web/src/ui_android/start');
   const company = new Company(options.company);
   const address = `file:///index.html?consoleLogger=false&qor_user=al${options.address ?? ''}`;
-  const { host } = startPlatform({ http: company.client(), address });
+  const { host } = startPlatform({ http: company.client(), address, host: options.host });
   const steps: ((event: HostEvent) => void)[] = [];
   const { notify } = host;
   vi.spyOn(host, 'notify').mockImplementation((action, payload) => {

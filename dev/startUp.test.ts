@@ -1,14 +1,13 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import type { CQOR } from '../web/src/services/qor';
-import { type Middleware, seconds, startMiddleware } from './middlewareTesting';
+import { seconds, startMiddleware } from './middlewareTesting';
 import { PRIVATE } from './server/webServices';
+import { RecordingHost } from './testing';
 
 afterEach(() => {
   vi.useRealTimers();
 });
-
-/** What the host was told, without its log. */
-const told = ({ host }: Middleware) => host.notices.filter(({ action }) => action !== 'QORGap.log');
 
 const MOCKED = [
   'contactListManager',
@@ -19,25 +18,114 @@ const MOCKED = [
   'nativeApp',
 ] as const;
 
+/** Writes down everything that passes the bridge, in order. Of the log it keeps what the start itself says. */
+class AttentiveHost extends RecordingHost {
+  readonly heard: string[] = [];
+
+  override notify(action: string, payload: { message?: string } = {}): void {
+    super.notify(action, payload);
+    const [, line] = /INFO\. - QOR - (?:\w+\(\.\.\.\) - )?(.*)/.exec(payload.message ?? '') ?? [];
+    if (action !== 'QORGap.log') this.heard.push(`${action} ${JSON.stringify(payload)}`);
+    else if (line && !line.includes('is a MOCK')) this.heard.push(line);
+  }
+  override register(name: string, object: object): void {
+    super.register(name, object);
+    this.heard.push(`+ ${name}`);
+  }
+}
+
 test('the host opens the start address and hears when the bridge objects exist', async () => {
-  const middleware = await startMiddleware({ address: '&qor_pass=a%20secret(b&device_name=QOR_MOBILE_ANDROID' });
-  const { host, root } = middleware;
-  expect(told(middleware)).toEqual([{ action: 'QORGap.onCordovaInit', payload: {} }]);
-  expect([...host.objects.keys()]).toEqual(['QORGap', 'nativeApplication']);
+  const host = new AttentiveHost(false);
+  const address = '&qor_pass=a%20secret(b&device_name=QOR_MOBILE_ANDROID';
+  const { root } = await startMiddleware({ host, address });
+  expect(host.heard.splice(0)).toEqual([
+    'Creation of CIDroidMain ....',
+    'file:///index.html?consoleLogger=false&qor_user=al&qor_pass=XXXXXX&device_name=QOR_MOBILE_ANDROID',
+    expect.stringMatching(/^Node\.js/),
+    'Reception of event onQOR_MiddlewareReady ; go now to create QORGap',
+  ]);
+  host.becomeReady();
+  expect(host.heard.splice(0)).toEqual([
+    'CDispatcherGap creation is running .....QORGap',
+    '+ QORGap',
+    'QORGap is now declared',
+    'Go now to create NativeApplication',
+    'CNativeApplication creation is running .....QORGap',
+    '+ nativeApplication',
+    'nativeApplication is now declared',
+    'QORGap.onCordovaInit goes to the host',
+    'QORGap.onCordovaInit {}',
+  ]);
+  const gap = host.lookup('QORGap') as { subscribe(path: string, event: string, ...none: null[]): boolean };
+  expect(gap.subscribe('systemManager', 'onSystemMgr_initApplication', null, null)).toBe(true);
+  root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'X' }]);
+  expect(host.heard).toEqual([
+    'CDispatcherGap::subscribe(systemManager, onSystemMgr_initApplication)',
+    'QORGap.dispatcherEvent {"id":2,"name":"onSystemMgr_initApplication","data":"[{\\"key\\":\\"X\\"}]"}',
+  ]);
+  expect(JSON.stringify([host.notices, host.calls])).not.toMatch(/secret|\(b/);
   expect(root.logger?.getSessionId()).toBe('al');
-  expect(host.log.join()).toContain('qor_pass=XXXXXX&');
-  expect(host.log.join()).not.toMatch(/secret|\(b/);
 });
 
-test('every manager is built or mocked, and initialised once in a fixed order', async () => {
-  const { root, host } = await startMiddleware();
-  const lines = host.log.map((line) => line.replace(/^.{26}/, ''));
-  const order = lines.flatMap((line) => /Manager (\w+) is a MOCK, init method called/.exec(line)?.[1] ?? []);
-  expect(order.filter((name) => (MOCKED as readonly string[]).includes(name))).toEqual(MOCKED);
-  const inited = lines.findIndex((line) => line.includes('init successfull for CSystemManager'));
-  expect(inited).toBeLessThan(lines.findIndex((line) => line.includes('connection mode')));
-  expect(lines.findIndex((line) => line.includes('Middleware has been started'))).toBeGreaterThan(inited);
+test("a host's own command object stays in its place", async () => {
+  const host = new AttentiveHost();
+  const own = {};
+  host.objects.set('nativeApplication', own);
+  await startMiddleware({ host });
+  expect(host.lookup('nativeApplication')).toBe(own);
+  expect(host.heard.at(-1)).toBe('QORGap.onCordovaInit {}');
+});
 
+test('managers are built as the start list says, and initialised in an order of their own', async () => {
+  await startMiddleware();
+  const { CQOR } = await import('../web/src/services/qor');
+  const { MockManager } = await import('../web/src/services/mockManager');
+  const steps: string[] = [];
+  const note = (step: string) => steps.push(step);
+  vi.spyOn(MockManager.prototype, 'init').mockImplementation(() => void note('init mock'));
+
+  const root = new CQOR({
+    zukAccess: 'ui_android',
+    managersToStart: ['nativeInterface', 'sharingManager', 'supervisionManager', 'localSipManager'],
+  });
+  const { server, jebEvents } = root.getProtectedObject('core') as CCoreLibrary;
+  vi.spyOn(server, 'setCallDataFilters').mockImplementation(() => void note('filters'));
+  vi.spyOn(jebEvents, 'subscribeToEvents').mockImplementation((family) => void note(`hear ${family}`));
+  const assemble = root.createAndInitAllManagers.bind(root);
+  vi.spyOn(root, 'createAndInitAllManagers').mockImplementation((names) => {
+    for (const slot of ['connectManager', 'participantManager', 'systemManager'] as const) {
+      vi.spyOn(root[slot], 'init').mockImplementation(() => void note(`init ${slot}`));
+    }
+    const build = (name: string) => () => {
+      note(name);
+      return { init: () => note(`init ${name}`) };
+    };
+    assemble(names, names.map(build));
+  });
+  root.subscribe(null, 'onQOR_MiddlewareReady', () => note('ready'));
+  root.init();
+  root.init();
+  note('init has returned');
+  await seconds(0);
+  expect(steps).toEqual([
+    ...['filters', 'init has returned'],
+    ...['nativeInterface', 'sharingManager', 'supervisionManager', 'localSipManager'],
+    ...['directorySearchManager', 'communicationManager', 'messagingManager', 'routingManager'],
+    ...['meetingManager', 'historyManager'],
+    ...['init systemManager', 'init connectManager', 'init participantManager'],
+    ...['init directorySearchManager', 'init communicationManager', 'init messagingManager', 'init routingManager'],
+    ...['init meetingManager', 'init historyManager', 'init sharingManager', 'init nativeInterface'],
+    ...['init localSipManager', 'init mock', 'init supervisionManager'],
+    ...Array(8).fill('init mock'),
+    ...['hear framework', 'hear communicationLog', 'hear eventSummary', 'hear messaging', 'hear telephony'],
+    ...['hear routingManagement', 'hear supervision', 'hear managerAssistant', 'hear contactList'],
+    'ready',
+  ]);
+  expect((root as unknown as Record<string, unknown>)['localSIP']).toBe(root.localSipManager);
+});
+
+test('who is not started has a mock in his slot', async () => {
+  const { root, host } = await startMiddleware();
   const { interfaceServicesRestrictions, managers_status } = root.systemManager;
   expect(Object.keys(managers_status)).toHaveLength(22);
   expect(Object.keys(interfaceServicesRestrictions)).toHaveLength(20);

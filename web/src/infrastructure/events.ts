@@ -227,15 +227,20 @@ export class CDelayedAction {
 /** Copies every member of an object onto another. The operations go on working for the object they were built with. */
 export function inherrit(subObj: object, superObj: object): void {
   const target = subObj as Record<string, unknown>;
-  const names = new Set<string>();
-  for (let level = superObj; level && level !== Object.prototype; level = Object.getPrototypeOf(level)) {
-    for (const name of Object.getOwnPropertyNames(level)) names.add(name);
-  }
-  names.delete('constructor');
-  for (const name of names) {
+  for (const name of memberNames(superObj)) {
     const member = (superObj as Record<string, unknown>)[name];
     target[name] = typeof member === 'function' ? member.bind(superObj) : member;
   }
+}
+
+/** The names of an object's own members and of those that its classes give it. */
+export function memberNames(object: object): Set<string> {
+  const names = new Set<string>();
+  for (let level = object; level && level !== Object.prototype; level = Object.getPrototypeOf(level)) {
+    for (const name of Object.getOwnPropertyNames(level)) names.add(name);
+  }
+  names.delete('constructor');
+  return names;
 }
 
 function readFilter(paramSearch: EventFilter): [number, unknown][] | undefined {

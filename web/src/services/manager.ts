@@ -36,7 +36,7 @@ export abstract class CManager<
   }
 
   get logCategory(): string {
-    return logger.Category[this.#row.category ?? 'init'];
+    return logger.Category[this.#row.category];
   }
 
   /** None before `init`. */
@@ -51,9 +51,9 @@ export abstract class CManager<
       return;
     }
     this.#initialised = true;
-    const { errors } = this.#row;
+    const { errors, readiness } = this.#row;
     if (errors) {
-      this.#errors = new CErrorEventHandler(this, errors.name, this.logCategory, errors.event);
+      this.#errors = new CErrorEventHandler(this, errors.name ?? readiness, this.logCategory, errors.event);
       if (errors.custom) this.#errors.updateErrToEvent(customErrors(errors.custom));
     }
     this.start();

@@ -4,9 +4,9 @@ import type { CategoryKey } from '../infrastructure/logging';
 export interface ManagerRow {
   /** Its name to the system manager, which waits for all of them after a login. */
   readonly readiness: string;
-  /** Its log category, and the name, event and own error key of its error handler. */
-  readonly category?: CategoryKey;
-  readonly errors?: { readonly name: string; readonly event: string; readonly custom?: string };
+  readonly category: CategoryKey;
+  /** Its error event, its own error key, and the name that its error records bear where it isn't the one above. */
+  readonly errors?: { readonly event: string; readonly custom?: string; readonly name?: string };
   /** A second slot that holds the same object. */
   readonly alias?: string;
   /** Has no entry in the table of interface restrictions. */
@@ -17,26 +17,18 @@ export const MANAGERS = {
   connectManager: {
     readiness: 'connectionManager',
     category: 'connectMgr',
-    errors: {
-      name: 'connectionManager',
-      event: 'onConnectionMgr_ErrorOccurred',
-      custom: 'CONNECTIONMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onConnectionMgr_ErrorOccurred', custom: 'CONNECTIONMANAGER_CUSTOM_ERROR' },
   },
   participantManager: {
     readiness: 'participantManager',
     category: 'participantManager',
-    errors: {
-      name: 'participantManager',
-      event: 'onParticipantMgr_ErrorOccurred',
-      custom: 'PARTICIPANTMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onParticipantMgr_ErrorOccurred', custom: 'PARTICIPANTMANAGER_CUSTOM_ERROR' },
   },
   directorySearchManager: {
     readiness: 'directorySearchManager',
     category: 'directorySearchManager',
     errors: {
-      name: 'directorySearchManager',
+      name: 'DirectorySearchManager',
       event: 'onDirectorySearchMgr_ErrorOccurred',
       custom: 'DIRECTORYSEARCH_CUSTOM_ERROR',
     },
@@ -45,37 +37,29 @@ export const MANAGERS = {
   communicationManager: {
     readiness: 'communicationManager',
     category: 'communicationManager',
-    errors: {
-      name: 'communicationManager',
-      event: 'onComMg_ErrorOccurred',
-      custom: 'COMMUNICATIONMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onComMg_ErrorOccurred', custom: 'COMMUNICATIONMANAGER_CUSTOM_ERROR' },
   },
   messagingManager: {
     readiness: 'messagingManager',
     category: 'messagingManager',
-    errors: {
-      name: 'messagingManager',
-      event: 'onMessagingMgr_ErrorOccurred',
-      custom: 'MESSAGINGMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onMessagingMgr_ErrorOccurred', custom: 'MESSAGINGMANAGER_CUSTOM_ERROR' },
     alias: 'messagingMgr',
   },
   routingManager: {
     readiness: 'routingManager',
     category: 'routingManager',
-    errors: { name: 'routingManager', event: 'onRoutingMgr_ErrorOccurred', custom: 'ROUTINGMANAGER_CUSTOM_ERROR' },
+    errors: { event: 'onRoutingMgr_ErrorOccurred', custom: 'ROUTINGMANAGER_CUSTOM_ERROR' },
     alias: 'routingMgr',
   },
   meetingManager: {
     readiness: 'meetingManager',
     category: 'meetingManager',
-    errors: { name: 'meetingManager', event: 'onMeetingMgr_ErrorOccurred', custom: 'MEETINGMANAGER_CUSTOM_ERROR' },
+    errors: { event: 'onMeetingMgr_ErrorOccurred', custom: 'MEETINGMANAGER_CUSTOM_ERROR' },
   },
   historyManager: {
     readiness: 'historyManager',
     category: 'historyManager',
-    errors: { name: 'historyManager', event: 'onHistoryManager_ErrorOccurred', custom: 'HISTORYMANAGER_CUSTOM_ERROR' },
+    errors: { event: 'onHistoryManager_ErrorOccurred', custom: 'HISTORYMANAGER_CUSTOM_ERROR' },
     alias: 'historyMgr',
   },
   systemManager: {
@@ -86,86 +70,61 @@ export const MANAGERS = {
   supervisionManager: {
     readiness: 'supervisionManager',
     category: 'supervisionManager',
-    errors: {
-      name: 'supervisionManager',
-      event: 'onSupervisionMgr_ErrorOccurred',
-      custom: 'SUPERVISIONMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onSupervisionMgr_ErrorOccurred', custom: 'SUPERVISIONMANAGER_CUSTOM_ERROR' },
   },
   managerAssistantManager: {
     readiness: 'managerAssistantManager',
     category: 'managerAssistantManager',
-    errors: {
-      name: 'managerAssistantManager',
-      event: 'onManagerAssistantMgr_ErrorOccurred',
-      custom: 'MANAGERASSISTANTMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onManagerAssistantMgr_ErrorOccurred', custom: 'MANAGERASSISTANTMANAGER_CUSTOM_ERROR' },
   },
   contactListManager: {
     readiness: 'contactListManager',
     category: 'contactListManager',
-    errors: {
-      name: 'contactListManager',
-      event: 'onContactListMgr_ErrorOccurred',
-      custom: 'CONTACTLISTMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onContactListMgr_ErrorOccurred', custom: 'CONTACTLISTMANAGER_CUSTOM_ERROR' },
   },
   huntingGroupManager: {
     readiness: 'huntingGroupManager',
     category: 'huntingGroupManager',
-    errors: {
-      name: 'huntingGroupManager',
-      event: 'onHuntingGroupMgr_ErrorOccurred',
-      custom: 'HUNTINGGROUPMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onHuntingGroupMgr_ErrorOccurred', custom: 'HUNTINGGROUPMANAGER_CUSTOM_ERROR' },
   },
   socialNetworksManager: {
     readiness: 'socialNetworksManager',
     category: 'socialNetworksManager',
-    errors: {
-      name: 'socialNetworksManager',
-      event: 'onSocialNetworksManager_ErrorOccurred',
-      custom: 'SOCIALNETWORKSMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onSocialNetworksManager_ErrorOccurred', custom: 'SOCIALNETWORKSMANAGER_CUSTOM_ERROR' },
   },
   nativeInterface: {
     readiness: 'nativeInterface',
     category: 'nativeInterface',
-    errors: {
-      name: 'nativeInterface',
-      event: 'onNativeInterface_ErrorOccurred',
-      custom: 'NATIVEINTERFACE_CUSTOM_ERROR',
-    },
+    errors: { event: 'onNativeInterface_ErrorOccurred', custom: 'NATIVEINTERFACE_CUSTOM_ERROR' },
   },
   localSipManager: {
     readiness: 'localSipManager',
     category: 'localSipManager',
-    errors: { name: 'localSipManager', event: 'onLocalSipMgr_ErrorOccurred', custom: 'LOCALSIPMANAGER_CUSTOM_ERROR' },
+    errors: { event: 'onLocalSipMgr_ErrorOccurred', custom: 'LOCALSIPMANAGER_CUSTOM_ERROR' },
     alias: 'localSIP',
   },
   presentationManager: {
     readiness: 'presentationManager',
     category: 'presentationManager',
-    errors: {
-      name: 'presentationManager',
-      event: 'onPresentationMgr_ErrorOccurred',
-      custom: 'PRESENTATIONMANAGER_CUSTOM_ERROR',
-    },
+    errors: { event: 'onPresentationMgr_ErrorOccurred', custom: 'PRESENTATIONMANAGER_CUSTOM_ERROR' },
   },
   sharingManager: {
     readiness: 'sharingManager',
     category: 'sharingManager',
-    errors: { name: 'sharingManager', event: 'onSharingMgr_ErrorOccurred' },
+    errors: { event: 'onSharingMgr_ErrorOccurred' },
   },
   webRTCManager: { readiness: 'webRTCManager', category: 'webRTCManager' },
-  dicoManager: { readiness: 'dicoManager', category: 'dicoManager' },
+  dicoManager: { readiness: 'dicoManager', category: 'dicoManager', errors: { event: 'onDicoManager_ErrorOccurred' } },
   newsReaderMgr: { readiness: 'newsReaderMgr', category: 'newsReaderManager', unrestricted: true },
   nativeApp: { readiness: 'nativeApp', category: 'nativeApp', unrestricted: true },
 } as const satisfies Record<string, ManagerRow>;
 
 export type ManagerSlot = keyof typeof MANAGERS;
 
-/** The order in which the managers behind the common three are mocked and initialised. It can be seen from outside. */
+/**
+ * The order in which the managers behind the common three are mocked and initialised. It can be seen from outside. The
+ * viewer is only initialised, where somebody has put one into its slot.
+ */
 export const ASSEMBLY_ORDER = [
   'directorySearchManager',
   'communicationManager',
@@ -174,6 +133,7 @@ export const ASSEMBLY_ORDER = [
   'meetingManager',
   'historyManager',
   'sharingManager',
+  'viewerForApplicationsSharingManager',
   'nativeInterface',
   'localSipManager',
   'presentationManager',
@@ -186,7 +146,7 @@ export const ASSEMBLY_ORDER = [
   'dicoManager',
   'newsReaderMgr',
   'nativeApp',
-] as const satisfies readonly ManagerSlot[];
+] as const;
 
 /** Started on every front end but the one for unit tests. */
 export const USUAL_MANAGERS = ASSEMBLY_ORDER.slice(0, 6);

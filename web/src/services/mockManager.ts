@@ -1,4 +1,5 @@
 import { currentCall } from '../infrastructure/calls';
+import { memberNames } from '../infrastructure/events';
 import { logger } from '../infrastructure/logging';
 
 /** What a mock needs of the root: somebody to tell that it is ready. */
@@ -53,7 +54,7 @@ export const MockManagers = {
   extend(name: string, root: MockRoot, source?: object): MockManager {
     const mock = new MockManager(name, root);
     if (!source) warn(`create a MOCK manager : ${name}.`);
-    for (const member in source) {
+    for (const member of source ? memberNames(source) : []) {
       const refuse = () => warn(`Manager  ${name} is a MOCK, can not call the method : ${member}`);
       Object.defineProperty(mock, member, { value: refuse });
     }

@@ -109,7 +109,12 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
   @operation({ report: 'log' })
   init(): void {
     if (!this.#isReady) {
-      setTimeout(() => this.init(), WAIT_FOR_FACADE);
+      // Without a library there is nothing to wait for.
+      if (this.#library) setTimeout(() => this.init(), WAIT_FOR_FACADE);
+      return;
+    }
+    if (this.systemManager) {
+      logger.info(this.logCategory, 'init has been called more than one time!!!');
       return;
     }
     this.#createCommonManagers();
@@ -192,11 +197,12 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
           return;
         }
         if (!(index in units)) throw new Error(`There is no unit for ${name}`);
-        const manager = units[index]?.(this, this.#library) as { init(): void } | undefined;
-        if (manager) this.#fill(name, manager);
+        const manager = units[index]?.(this, this.#library);
+        // The host command object is for the host, which finds it under a name of its own: no manager calls it here.
+        if (manager && name !== 'nativeApp') this.#fill(name, manager);
       });
       for (const slot of ASSEMBLY_ORDER) {
-        if (slots[slot]) continue;
+        if (slots[slot] || !isStartable(slot)) continue;
         const mock = MockManagers.createEmptyMock(slot, this);
         installMock(this, slot, mock);
         const { alias } = MANAGERS[slot] as ManagerRow;
@@ -207,7 +213,7 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
         else log('debug', `No instance of Manager ${slot} available`);
       }
       for (const name of names) {
-        if (isStartable(name) || name === 'viewerForApplicationsSharingManager') continue;
+        if ((ASSEMBLY_ORDER as readonly string[]).includes(name)) continue;
         log('warn', `Impossible to found a module to init with the following managerName : ${name}`);
       }
       for (const slot of ASSEMBLY_ORDER) slots[slot]?.init();

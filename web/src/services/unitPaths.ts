@@ -1,4 +1,5 @@
 import type { FrontEnd } from '../infrastructure/frontEnds';
+import { USUAL_MANAGERS } from './managers';
 
 const SOURCES = '../../src/services/';
 
@@ -6,12 +7,7 @@ const SOURCES = '../../src/services/';
 export const MODULES_PATH = {
   others: {
     ...unitsIn('../services/', [
-      'directorySearchManager',
-      'communicationManager',
-      'messagingManager',
-      'routingManager',
-      'meetingManager',
-      'historyManager',
+      ...USUAL_MANAGERS,
       'sharingManager',
       'viewerForApplicationsSharingManager',
       'nativeInterface',
@@ -29,12 +25,7 @@ export const MODULES_PATH = {
   },
   ui_web_And_ui_qort: {
     ...unitsIn('qor/services/', [
-      'directorySearchManager',
-      'communicationManager',
-      'messagingManager',
-      'routingManager',
-      'meetingManager',
-      'historyManager',
+      ...USUAL_MANAGERS,
       'sharingManager',
       'viewerForApplicationsSharingManager',
       'nativeInterface',
@@ -46,12 +37,7 @@ export const MODULES_PATH = {
   },
   unitTest: {
     ...unitsIn(SOURCES, [
-      'directorySearchManager',
-      'communicationManager',
-      'messagingManager',
-      'routingManager',
-      'meetingManager',
-      'historyManager',
+      ...USUAL_MANAGERS,
       'nativeInterface',
       'localSipManager',
       'presentationManager',

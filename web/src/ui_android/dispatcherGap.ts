@@ -1,4 +1,4 @@
-import { serialize } from '../infrastructure/data';
+import { isObject, serialize } from '../infrastructure/data';
 import type { EventFilter } from '../infrastructure/events';
 import { logger } from '../infrastructure/logging';
 import { platform } from '../platform';
@@ -12,8 +12,11 @@ export interface ChainElement {
   scope?: string;
   eventName: string;
   paramSearch?: EventFilter;
-  chain?: readonly ChainElement[];
+  chain?: Chain;
 }
+
+/** The host may say that there is none. */
+type Chain = readonly ChainElement[] | null;
 
 interface Bus {
   subscribe(
@@ -47,17 +50,12 @@ export class CDispatcherGap {
   }
 
   /** True when the subscription was made. */
-  subscribe(
-    obj: object | string,
-    eventName: string,
-    paramSearch?: EventFilter,
-    chain?: readonly ChainElement[],
-  ): boolean {
-    let target = obj;
+  subscribe(obj: object | string, eventName: string, paramSearch?: EventFilter, chain?: Chain): boolean {
+    let target: unknown = obj;
     if (typeof obj === 'string') {
-      const found = resolvePath(obj, this.#root);
-      if (!this.#isFound(obj, eventName, found)) return false;
-      target = found;
+      logger.info(logger.Category.init, `CDispatcherGap::subscribe(${obj}, ${eventName})`);
+      target = resolvePath(obj, this.#root);
+      if (!isObject(target)) return refuse(obj);
     }
     const bus = target as Bus | undefined;
     if (typeof bus?.subscribe !== 'function' || !platform().host) {
@@ -77,28 +75,25 @@ export class CDispatcherGap {
     return this.#start.i18n;
   }
 
-  #isFound(path: string, eventName: string, found: unknown): found is object {
-    logger.info(logger.Category.init, `CDispatcherGap::subscribe(${path}, ${eventName})`);
-    if (typeof found === 'object' && found !== null) return true;
-    warn(`CDispatcherGap::subscribe() unknown object - ${path}`);
-    return false;
-  }
-
-  #forward(name: string, args: unknown[], chain: readonly ChainElement[] = []): boolean {
+  #forward(name: string, args: unknown[], chain: Chain | undefined): boolean {
     this.#lastId++;
     const data = JSON.stringify(serialize(args));
     platform().host?.notify(`${this.#component}.dispatcherEvent`, { id: this.#lastId, name, data });
-    for (const { obj, scope, eventName, paramSearch, chain: further } of chain) {
-      if (typeof obj !== 'string') {
-        this.subscribe(obj, eventName, paramSearch, further);
-        continue;
+    for (const { obj, scope, eventName, paramSearch, chain: further } of chain ?? []) {
+      const found = typeof obj === 'string' ? resolvePath(obj, this.#root, args, scope === 'none') : obj;
+      if (isObject(found)) this.subscribe(found, eventName, paramSearch, further);
+      else {
+        warn(`CDispatcherGap::subscribe() Chain event failed - ${obj}`);
+        refuse(obj);
       }
-      const found = resolvePath(obj, this.#root, args, scope === 'none');
-      if (found === undefined || found === null) warn(`CDispatcherGap::subscribe() Chain event failed - ${obj}`);
-      if (this.#isFound(obj, eventName, found)) this.subscribe(found, eventName, paramSearch, further);
     }
     return true;
   }
+}
+
+function refuse(path: unknown): false {
+  warn(`CDispatcherGap::subscribe() unknown object - ${path}`);
+  return false;
 }
 
 function warn(text: string): void {

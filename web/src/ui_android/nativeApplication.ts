@@ -97,15 +97,15 @@ export class CNativeApplication {
   }
 
   searchByNumber(number: string, cb?: HostAnswer): void {
-    this.#ask('searchByNumber', { number }, cb);
+    this.#search('searchByNumber', { number }, cb);
   }
 
   searchReducedContactByPhoneNumber(number: string, cb?: HostAnswer): void {
-    this.#ask('searchReducedContactByPhoneNumber', { number }, cb);
+    this.#search('searchReducedContactByPhoneNumber', { number }, cb);
   }
 
   searchByUserid(userid: string, cb?: HostAnswer): void {
-    this.#ask('searchByUserid', { userid }, cb);
+    this.#search('searchByUserid', { userid }, cb);
   }
 
   /** The host's own softphone interface should have taken these. */
@@ -125,9 +125,13 @@ export class CNativeApplication {
     bridge().call(undefined, undefined, this.#component, action, [payload]);
   }
 
+  #search(action: string, payload: object, cb?: HostAnswer): void {
+    log(action, payload);
+    this.#ask(action, payload, cb);
+  }
+
   #ask(action: string, payload: object, cb?: HostAnswer): void {
     const { nativeApp } = logger.Category;
-    log(action, payload);
     bridge().call(
       (result) => {
         logger.info(nativeApp, `${action} succeeded : ${JSON.stringify(result)}`);
