@@ -462,6 +462,7 @@ test.each<[event: string, content: object, ...announced: unknown[][]]>([
       },
     ],
   ],
+  ['OnRoutingStateChanged', { requestId: 'r1' }, ['onRoutingStateChanged', 'r1', {}]],
   ['OnRoutingProfilesChanged', {}, ['onRoutingProfilesChanged', []]],
   [
     'OnRoutingProfilesChanged',
@@ -529,6 +530,9 @@ test('the account comes whole, with its main device', async () => {
   const record = (type: string, id: string) => ({ type, id, label: 'L', subType: 'S' });
   const USER_INFOS = {
     username: 'al',
+    pwd: null,
+    sid: null,
+    kerberosSessionId: null,
     firstName: 'Al',
     lastName: 'Ba',
     displayName: 'Al Ba',
@@ -622,6 +626,25 @@ test("what can't be read is mended or dropped, and the pipe goes on", async () =
     begins('ERROR !!! CATCH Error : JebEvent parse error BIS \\(STOP PARSING\\): '),
     begins('ERROR !!! CATCH Error : JebEvents::treatOnComRecordCreatedJSONEvent\\(\\) : Exception thrown : '),
     'WARN Reception of event OnComRecordCreated but creation Com Log from JSON failed !',
+  ]);
+});
+
+test('an event that fails is logged, and the others of its payload are announced', async () => {
+  const failing = () => {
+    throw new Error('No account');
+  };
+  const { push, log } = await listen({ ...NEW, isPyxUser: failing, getZUKUserInfos: failing });
+  const account = '<framework><onFrameworkAccountInfoChanged/></framework>';
+  const removed = '<onSupervisionGroupDeleted><identifier>g1</identifier></onSupervisionGroupDeleted>';
+  const told = push(`<list>${account}<supervision>${removed}</supervision></list>`, {
+    eventName: 'OnComRecordModified',
+    record: { recordId: 5, medias: ['IM', 'AUDIO'] },
+  });
+  expect(told.map(([event]) => event)).toEqual(['onGroupRemoved']);
+  expect(log()).toEqual([
+    'ERROR !!! CATCH Error : jebEvents::treatFrameworkEvent onFrameworkAccountInfoChanged error : No account',
+    'ERROR !!! CATCH Error : JebEvents::treatOnComRecordCreatedJSONEvent() : Exception thrown : No account',
+    'WARN Reception of event OnComRecordModified but creation Com Log from JSON failed !',
   ]);
 });
 

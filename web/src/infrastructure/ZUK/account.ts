@@ -11,14 +11,14 @@ export interface Device {
   state?: string;
 }
 
-/** The signed-in user, as the web services know him. */
+/** The signed-in user, as the web services know him. A pushed account tells nothing of his session: null stands there. */
 export interface Account {
   username?: string;
-  pwd?: string;
+  pwd?: string | null;
   /** None without a session, 0 while a login is due. */
-  sid?: string | 0;
+  sid?: string | 0 | null;
   /** The session that a single sign-on started from. */
-  kerberosSessionId?: string;
+  kerberosSessionId?: string | null;
   firstName: string;
   lastName: string;
   displayName: string;
@@ -128,9 +128,12 @@ export function readPushedAccount(event: XmlElement, isPyxUser: boolean): Accoun
   const { loginName, clirMode, ...details } = readDetails(event);
   const devicesList = readDevices(event);
   return {
+    username: loginName,
+    pwd: null,
+    sid: null,
+    kerberosSessionId: null,
     ...newAccount(),
     ...details,
-    username: loginName,
     displayName: makeDisplayName(details.firstName, details.lastName),
     mainDevice: isPyxUser ? details.phoneNumber : (mainDeviceOf(devicesList) ?? ''),
     devicesList,

@@ -51,16 +51,22 @@ export class Session {
     this.#change(state, true);
   }
 
+  /** The session is being logged out: nothing more is asked in its name, but what has been asked goes on. */
+  leave(): void {
+    this.#keep('stopped');
+  }
+
   /** From now on the steps made by `current` do nothing. */
   outdate(): void {
     this.#start++;
   }
 
-  /** The step, for as long as no new start and no end has come. */
-  current<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
+  /** The step, for as long as no new start and no end has come; the other one afterwards. */
+  current<A extends unknown[]>(step: (...args: A) => void, afterwards?: () => void): (...args: A) => void {
     const start = this.#start;
     return (...args) => {
       if (start === this.#start) step(...args);
+      else afterwards?.();
     };
   }
 
@@ -75,13 +81,14 @@ export class Session {
       handle(document, status, detail);
       this.#goOn(waiting, status === SOAPProxy.OK ? {} : errorOf(document, status, detail));
     };
-    const { username = '', pwd = '', kerberosSessionId } = this.account;
-    if (kerberosSessionId) {
-      this.#framework().openFrameworkSession(kerberosSessionId, answered, keepAlive);
-      return;
+    const { username = '', pwd, kerberosSessionId } = this.account;
+    if (!kerberosSessionId) {
+      this.hub.send('ZUK.login_in_progress', { code: 'LOGIN_IN_PROGRESS', comment: 'ZUK connection started.' });
     }
-    this.hub.send('ZUK.login_in_progress', { code: 'LOGIN_IN_PROGRESS', comment: 'ZUK connection started.' });
-    this.#framework().login(username, pwd, answered, keepAlive);
+    // Whoever has heard of it may have logged out.
+    if (this.#waiting !== waiting) return;
+    if (kerberosSessionId) this.#framework().openFrameworkSession(kerberosSessionId, answered, keepAlive);
+    else this.#framework().login(username, pwd ?? '', answered, keepAlive);
   }
 
   /** Waits for the login under way. False when there is none. */
@@ -90,20 +97,24 @@ export class Session {
     return this.#waiting !== undefined;
   }
 
-  #change(state: SessionState, endLogin: boolean): void {
-    const sid = outward(state);
-    const waiting = endLogin ? this.#waiting : undefined;
-    if (endLogin) this.#waiting = undefined;
-    if (sid !== this.sid) {
-      // Their answers would be taken for the new session's.
+  /** With a new session, what was asked for the former one is cancelled and a login under way is given up. */
+  #change(state: SessionState, isNew: boolean): void {
+    const waiting = isNew ? this.#waiting : undefined;
+    if (isNew) {
+      this.#waiting = undefined;
       logger.debug(this.logCategory, `setUSER_INFOS : cancel the requests that were made for the session ${this.sid}`);
       SOAPProxy.clearAll();
     }
+    this.#keep(state);
+    this.#goOn(waiting, GIVEN_UP);
+  }
+
+  #keep(state: SessionState): void {
+    const sid = outward(state);
     keepSecret(sid);
     this.#state = state;
     this.account.sid = sid;
     logger.debug(this.logCategory, `set USER_INFOS.sid : ${sid}`);
-    this.#goOn(waiting, GIVEN_UP);
   }
 
   #goOn(waiting: AfterLogin[] | undefined, error: Partial<ServiceError>): void {

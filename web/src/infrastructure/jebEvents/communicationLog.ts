@@ -31,7 +31,14 @@ export const communicationLogJson: JsonFamily = {
   OnComRecordCreated: announceRecord,
   // The record comes whole and takes the old one's place.
   OnComRecordModified: announceRecord,
-  OnComRecordsDeleted: (event) => deleted(idsOf(event)),
+  OnComRecordsDeleted(event) {
+    const ids = idsOf(event);
+    if (!ids.length) {
+      const line = 'Reception of events OnComRecordsDeleted, all records have been deleted';
+      logger.debug(logger.Category.jebEvents, line);
+    }
+    return deleted(ids);
+  },
   OnComRecordsAck: (event) => acknowledged(idsOf(event), 'true'),
   OnComRecordsUnAck: (event) => acknowledged(idsOf(event), 'false'),
 };
@@ -42,10 +49,7 @@ function idsOf(event: unknown): string[] {
 
 /** A deletion that names no record means all. */
 function deleted(ids: string[]): Announcement[] {
-  if (ids.length) return ids.map((id) => ['onCommunicationLogDeleted', id]);
-  const line = 'Reception of events OnComRecordsDeleted, all records have been deleted';
-  logger.debug(logger.Category.jebEvents, line);
-  return [['onAllCommunicationLogDeleted']];
+  return ids.length ? ids.map((id) => ['onCommunicationLogDeleted', id]) : [['onAllCommunicationLogDeleted']];
 }
 
 function acknowledged(ids: string[], value: 'true' | 'false'): Announcement[] {

@@ -1,10 +1,10 @@
-import type { XmlDocument } from '../../platform';
+import type { XmlDocument, XmlElement } from '../../platform';
 import { isRecord } from '../data';
 import { CEventDispatcher } from '../events';
 import { logger } from '../logging';
 import { guard, operation } from '../operation';
 import type { CQORServer } from '../server';
-import { asWritten, onlyChild, textOf } from '../xmlReader';
+import { asWritten, onlyChild } from '../xmlReader';
 import { communicationLog, communicationLogJson } from './communicationLog';
 import { EVENTS, type JebEvents } from './events';
 import type { Announcement, Family, JsonFamily, WebServices } from './family';
@@ -14,28 +14,48 @@ import { parsePayload } from './payload';
 import { routingManagement, routingManagementJson } from './routing';
 import { contactList, eventSummary, framework, messaging, telephony } from './user';
 
-/** By the element that carries one event, in the order in which a payload's events are announced. */
-const FAMILIES: Readonly<Record<string, Family>> = {
-  framework,
-  telephony,
-  communicationLog,
-  messaging,
-  eventSummary,
-  routingManagement,
-  supervision,
-  managerAssistant,
-  contactList,
+/**
+ * By the element that carries one event, with the words that tell the log where it couldn't be read. A payload's events
+ * are announced in this order.
+ */
+const FAMILIES: readonly (readonly [name: string, place: string, events: Family])[] = [
+  ['framework', 'treatFrameworkEvent onFrameworkAccountInfoChanged error', framework],
+  ['telephony', 'treatTelephonyEvent()', telephony],
+  ['communicationLog', 'treatCommunicationLogEvent()', communicationLog],
+  ['messaging', 'treatMessagingEvent()', messaging],
+  ['eventSummary', 'treatEventSummaryEvent()', eventSummary],
+  ['routingManagement', 'treatRoutingEvent()', routingManagement],
+  ['supervision', 'treatSupervisionEvent()', supervision],
+  ['managerAssistant', 'treatManagerAssistantEvent()', managerAssistant],
+  ['contactList', 'treatContactListEvent()', contactList],
+];
+
+const withRequest = (event: XmlElement) => ` requestId ${asWritten.text('requestId')(event)}`;
+
+/** What the log adds to an event's name when it has arrived. */
+const ADDED: Readonly<Record<string, (event: XmlElement) => string>> = {
+  onEventSummaryUpdated: () => ' ',
+  onRoutingStateChanged: withRequest,
+  onRoutingManagementFailed: withRequest,
+  onClearMANotificationContexts: () => ' requestId',
 };
 
-const JSON_EVENTS: JsonFamily = { ...communicationLogJson, ...routingManagementJson, ...groupsJson };
+const JSON_EVENTS = new Map<unknown, JsonFamily[string]>(
+  Object.entries({ ...communicationLogJson, ...routingManagementJson, ...groupsJson }),
+);
 
-/** What the log calls them when they can't be read. */
-const UNREAD: Readonly<Record<string, string>> = {
-  OnComRecordCreated: 'creation Com Log',
-  OnComRecordModified: 'creation Com Log',
-  OnRoutingStateChanged: 'Routing state changed',
-  OnRoutingProfilesChanged: 'Routing profiles changed',
-};
+/** What the log says is missing when an event can't be read. */
+const MISSED = new Map<unknown, string>([
+  ['OnComRecordCreated', 'OnComRecordCreated but creation Com Log'],
+  ['OnComRecordModified', 'OnComRecordModified but creation Com Log'],
+  ['OnRoutingStateChanged', 'OnRoutingStateChanged but Routing state changed'],
+  ['OnRoutingProfilesChanged', 'routingProfilesChanged but Routing profiles changed'],
+]);
+
+/** What the log says in front of a failure. */
+function thrownIn(operation: string): { text: string } {
+  return { text: `!!! CATCH Error : JebEvents::${operation}() : Exception thrown : ` };
+}
 
 /** Servers of this version on push what happens to voice messages. */
 const PUSHES_MESSAGES = 8;
@@ -61,14 +81,14 @@ export class CJebEventsDispatcher extends CEventDispatcher<JebEvents> {
     return logger.Category.jebEvents;
   }
 
-  @operation()
+  @operation(thrownIn('subscribeToEvents'))
   subscribeToEvents(family: string): void {
     if (this.#enabled.has(family)) return;
     this.#enabled.add(family);
     logger.info(this.logCategory, `Adding susbscriber for events : ${family}`);
   }
 
-  @operation()
+  @operation(thrownIn('isAvailableMessagingJebEvent'))
   isAvailableMessagingJebEvent(): boolean {
     const { jeb_version: version } = this.#server.settings;
     if (version !== undefined) this.#debug(`server.settings.jeb_version : ${version}`);
@@ -77,9 +97,10 @@ export class CJebEventsDispatcher extends CEventDispatcher<JebEvents> {
     return isAvailable;
   }
 
+  @operation(thrownIn('treatOnSupervisedUpdatedJSONEvent'))
   treatOnSupervisedUpdatedJSONEvent(event: unknown): void {
     this.#debug('Reception of event onSupervisedUpdated');
-    this.#announce('treatOnSupervisedUpdatedJSONEvent', () => supervisedUpdatedJson(event));
+    this.#announce(supervisedUpdatedJson(event));
   }
 
   #take(text: string): void {
@@ -91,40 +112,40 @@ export class CJebEventsDispatcher extends CEventDispatcher<JebEvents> {
   }
 
   #takeXml(document: XmlDocument, services: WebServices | undefined): void {
-    for (const [name, family] of Object.entries(FAMILIES)) {
+    for (const [name, place, family] of FAMILIES) {
       if (!this.#enabled.has(name)) continue;
       for (const element of asWritten.find(name, document)) {
         const event = onlyChild(element);
+        // The lists inside an event have the family's name too: the log shows each.
+        if (family === contactList) this.#debug(`===============${event?.localName ?? ''}`);
         const decode = event && Object.hasOwn(family, event.localName) ? family[event.localName] : undefined;
         if (!event || !decode) continue;
-        this.#logReception(event.localName, asWritten.optional('requestId', textOf)(event));
-        this.#announce(name, () => decode(event, services));
+        const read = () => {
+          this.#debug(`Reception of event ${event.localName}${ADDED[event.localName]?.(event) ?? ''}`);
+          return decode(event, services);
+        };
+        this.#announce(guard(this, name, read, { text: `!!! CATCH Error : jebEvents::${place} : ` })());
       }
     }
   }
 
   /** Events in JSON don't wait until their family is enabled. */
   #takeJson(event: Record<string, unknown>, services: WebServices | undefined): void {
-    const name = String(event['eventName']);
-    const decode = Object.hasOwn(JSON_EVENTS, name) ? JSON_EVENTS[name] : undefined;
+    const { eventName } = event;
+    const decode = JSON_EVENTS.get(eventName);
     if (!decode) return;
-    this.#debug(`Reception of event ${name} in JSON format !`);
-    if (event['requestId'] !== undefined) this.#logReception(name, event['requestId']);
-    const succeeded = this.#announce(`treat${name}JSONEvent`, () => decode(event, services));
-    if (succeeded || !UNREAD[name]) return;
-    logger.warn(this.logCategory, `Reception of event ${name} but ${UNREAD[name]} from JSON failed !`);
+    this.#debug(`Reception of event ${eventName} in JSON format !`);
+    // A changed record is read like a new one.
+    const decoder = `treat${eventName === 'OnComRecordModified' ? 'OnComRecordCreated' : eventName}JSONEvent`;
+    const missed = MISSED.get(eventName);
+    const succeeded = this.#announce(guard(this, decoder, () => decode(event, services), thrownIn(decoder))());
+    if (!succeeded && missed) logger.warn(this.logCategory, `Reception of event ${missed} from JSON failed !`);
   }
 
-  /** False when the event can't be read. */
-  #announce(decoder: string, decode: () => Announcement[]): boolean {
-    const text = `!!! CATCH Error : JebEvents::${decoder}() : Exception thrown : `;
-    const announcements: Announcement[] | undefined = guard(this, decoder, decode, { text })();
+  /** False without announcements: the event couldn't be read. */
+  #announce(announcements: Announcement[] | undefined): boolean {
     for (const [event, ...args] of announcements ?? []) this.dispatch(event, args);
     return announcements !== undefined;
-  }
-
-  #logReception(event: string, requestId: unknown): void {
-    this.#debug(`Reception of event ${event}${requestId === undefined ? '' : ` requestId ${requestId}`}`);
   }
 
   #debug(line: string): void {

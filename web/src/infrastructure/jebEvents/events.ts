@@ -14,7 +14,8 @@ export interface JebEvents {
   onCommunicationLogModified: [change: { recordId: string; acknowledged: 'true' | 'false' }];
 
   // His call routing. The request is the one that caused the event, when the server tells.
-  onRoutingStateChanged: [requestId: string | undefined, state: RoutingState];
+  /** The state is empty when the server doesn't tell it. */
+  onRoutingStateChanged: [requestId: string | undefined, state: Partial<RoutingState>];
   onRoutingProfilesChanged: [profiles: Profile[]];
   onRoutingManagementFailed: [
     requestId: string | undefined,

@@ -1,4 +1,5 @@
 import { each, type JsonReader } from '../jsonReader';
+import { logger } from '../logging';
 import { jsonGroups, pushedGroups } from '../records/groups';
 import { asWritten } from '../xmlReader';
 import type { JebEvents } from './events';
@@ -32,6 +33,7 @@ function announcesOthers<K extends GroupEvent>(
   read: JsonReader<JebEvents[K][0] | undefined>,
 ): JsonFamily[string] {
   return (source) => {
+    logger.debug(logger.Category.jebEvents, `Reception of event ${event.slice('on'.length)}`);
     const group = read(source);
     return group && group.groupType !== SUPERVISION ? [[event, group]] : [];
   };

@@ -1,4 +1,5 @@
 import { each, member } from '../jsonReader';
+import { logger } from '../logging';
 import { jsonRouting, pushedRouting } from '../records/routing';
 import { asWritten } from '../xmlReader';
 import { announces, type Family, type JsonFamily } from './family';
@@ -27,19 +28,22 @@ const requestIdOf = member<string | undefined>('requestId');
 
 /** The same as newer ones push it. */
 export const routingManagementJson: JsonFamily = {
-  OnRoutingStateChanged(event) {
-    const state = jsonRouting.state(member('routingState')(event) ?? {});
-    return state ? [['onRoutingStateChanged', requestIdOf(event), state]] : [];
-  },
-  OnRoutingProfilesChanged: (event) => [['onRoutingProfilesChanged', each('profiles', jsonRouting.profile)(event)]],
-  OnRoutingManagementFailed: (event) => [
-    [
-      'onRoutingManagementFailed',
-      requestIdOf(event),
-      member<string>('resultCode')(event),
-      member<string>('cause')(event),
-      member<string>('destinationType')(event),
-      member<string>('comment')(event),
-    ],
+  OnRoutingStateChanged: (event) => [
+    ['onRoutingStateChanged', requestIdOf(event), jsonRouting.state(member('routingState')(event)) ?? {}],
   ],
+  OnRoutingProfilesChanged: (event) => [['onRoutingProfilesChanged', each('profiles', jsonRouting.profile)(event)]],
+  OnRoutingManagementFailed(event) {
+    const requestId = requestIdOf(event);
+    logger.debug(logger.Category.jebEvents, `Reception of event OnRoutingManagementFailed requestId ${requestId}`);
+    return [
+      [
+        'onRoutingManagementFailed',
+        requestId,
+        member<string>('resultCode')(event),
+        member<string>('cause')(event),
+        member<string>('destinationType')(event),
+        member<string>('comment')(event),
+      ],
+    ];
+  },
 };

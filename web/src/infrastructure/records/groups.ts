@@ -304,5 +304,6 @@ function roleOf(list: unknown): string | undefined {
 function flagsOf(list: unknown): number | undefined {
   if (!Array.isArray(list)) return undefined;
   const flags = Object.entries(ROLE_FLAGS);
-  return list.reduce((sum, role) => sum + (flags.find(([name]) => String(role).startsWith(name))?.[1] ?? 0), 0);
+  const roles = list.filter((role) => typeof role === 'string');
+  return roles.reduce((sum, role) => sum + (flags.find(([name]) => role.startsWith(name))?.[1] ?? 0), 0);
 }
