@@ -90,8 +90,11 @@ test('an operation on a lost session logs in first, and is refused when that fai
   const ask = () => zuk.getFilteringLevel('bo', (...answer) => told.push(answer));
   zuk.resetSessionId();
   ask();
+  const step = vi.fn();
+  zuk.callZukMethod('me', step);
   await wait(1);
   expect([told, zuk.getSessionID()]).toEqual([[[undefined, 'ALL']], services.sessions[1]]);
+  expect(step.mock.calls).toEqual([[{}]]);
   zuk.resetSessionId();
   server.reachable = false;
   errors();

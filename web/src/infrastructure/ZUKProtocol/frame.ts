@@ -3,6 +3,7 @@ import { frontEnd } from '../frontEnds';
 import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { operation } from '../operation';
+import type { ServiceError } from '../outcome';
 import { browser } from '../utils';
 import type { Topics } from '../ZUK/hub';
 import type { KeepAliveDone } from '../ZUK/keepAlive';
@@ -73,11 +74,11 @@ export class Frame {
     return false;
   }
 
-  /** Runs the step: at once, or after the login that is due. */
-  callZukMethod(calleeName: string, step?: () => void): void {
+  /** Runs the step: at once, or after the login that is due, with an empty record or with what went wrong. */
+  callZukMethod(calleeName: string, step?: (error?: Partial<ServiceError>) => void): void {
     if (!step) {
       logger.error(this.logCategory, 'zukProtocol.callZukMethod no callback defined, can not call it ! ');
-    } else if (this.#zukCore) this.#zukCore.callZukMethod(calleeName, () => step());
+    } else if (this.#zukCore) this.#zukCore.callZukMethod(calleeName, step);
     else step();
   }
 

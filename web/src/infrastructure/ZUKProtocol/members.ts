@@ -31,8 +31,8 @@ export const asSecond = (error: ServiceError): [undefined, ServiceError] => [und
 /** The arguments of an operation whose callback gets the refusal `E` where it expects an answer. */
 type Refusable<A extends unknown[], E extends unknown[]> = [E] extends [never]
   ? A
-  : { [I in keyof A]: A[I] extends infer F ? (F extends (...answer: infer P) => void ? Answered<P, E> : F) : never };
-type Answered<P extends unknown[], E extends unknown[]> = (
+  : { [I in keyof A]: A[I] extends infer F ? (F extends (...answer: infer P) => void ? Callback<P, E> : F) : never };
+type Callback<P extends unknown[], E extends unknown[]> = (
   ...answer: { [I in keyof P]: P[I] | (I extends keyof E ? E[I] : undefined) }
 ) => void;
 
