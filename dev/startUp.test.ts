@@ -56,8 +56,8 @@ test('the host opens the start address and hears when the bridge objects exist',
     'QORGap.onCordovaInit goes to the host',
     'QORGap.onCordovaInit {}',
   ]);
-  const gap = host.lookup('QORGap') as { subscribe(path: string, event: string, ...none: null[]): boolean };
-  expect(gap.subscribe('systemManager', 'onSystemMgr_initApplication', null, null)).toBe(true);
+  const gap = host.lookup('QORGap') as { subscribe(path: string, event: string): boolean };
+  expect(gap.subscribe('systemManager', 'onSystemMgr_initApplication')).toBe(true);
   root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'X' }]);
   expect(host.heard).toEqual([
     'CDispatcherGap::subscribe(systemManager, onSystemMgr_initApplication)',
@@ -219,6 +219,25 @@ describe('the system manager', () => {
       ),
     ).toEqual([true, true, false, false]);
     expect(company.session.commands.filter(({ fields }) => fields['settings']?.startsWith('global'))).toHaveLength(1);
+  });
+
+  test('knows a server that was changed while its preferences stayed the same', async () => {
+    const { events, system, company, root } = await signIn();
+    const signInAnswer = company.session.answerOf('signin');
+    company.session.answer('signin', (command, reply) => {
+      signInAnswer(command, reply);
+      company.session.greeting = company.session.greeting.map((line) => line.replace('11.1.2b003', '10.0.2b001'));
+    });
+    events.clear();
+    root.connectManager.logout();
+    await seconds(3);
+    root.connectManager.login('al', 'pw', false, undefined, PRIVATE);
+    await seconds(3);
+    expect(system.systemParameters.KorvaneVersion).toEqual([2, 0, 2]);
+    expect(events.get(PARAMETERS)).toHaveLength(1);
+    expect(events.get('onSystemMgr_servicesInterfaceRestrictions')?.[0]).toMatchObject({
+      servicesInterfaceRestrictions: { participantManager: { subscribePresence: false } },
+    });
   });
 
   test('knows what the server allows, and its collaboration server', async () => {

@@ -30,8 +30,9 @@ test('events are forwarded with a running id and their arguments as data', () =>
   const root = { manager: new Manager() };
   const gap = new CDispatcherGap({}, root, 'QORGap');
   expect([host.lookup('QORGap'), gap.getRoot(), gap.getI18n()]).toEqual([gap, root, undefined]);
-  expect(gap.subscribe('manager', 'plain')).toBe(true);
-  expect(gap.subscribe(root.manager, 'plain', undefined)).toBe(true);
+  // The host says null for what it leaves out.
+  expect(gap.subscribe('manager', 'plain', null, null)).toBe(true);
+  expect(gap.subscribe(root.manager, 'plain')).toBe(true);
   root.manager.dispatch('plain', [{ requestId: 'r1', run() {} }]);
   const event = { name: 'plain', data: '[{"requestId":"r1"}]' };
   expect(forwarded()).toEqual([

@@ -153,11 +153,13 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
     return fromSettings(settings);
   }
 
+  @operation()
   getBixGlobalSettings(): void {
     logger.debug(this.logCategory, 'Get BIX settings <global>');
     this.#library.server.settings.get('timezones', this.#onGlobalSettings);
   }
 
+  @operation()
   getBixLocalUserSettings(): void {
     logger.debug(this.logCategory, 'Get BIX settings <user>');
     this.#library.server.settings.getLocalUser(this.#onLocalUserSettings);
@@ -245,6 +247,8 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
   readonly #onConnectSuccess = this.#handler('onConnectSuccess', () => {
     logger.info(this.logCategory, `the time-out of web-service requests is set to ${LOADING_TIMEOUT} ms`);
     SOAPProxy.setAjaxRequestsTimeout(LOADING_TIMEOUT);
+    // The settings say nothing when another user, server or build comes with the same preferences.
+    if (this.#conferencingAskedFor !== undefined) this.#onServerSettings(this.#library.server.settings);
     const { interfaceServicesRestrictions: servicesInterfaceRestrictions } = this;
     this.#send('onSystemMgr_servicesInterfaceRestrictions', { servicesInterfaceRestrictions });
     const requestId = requestIdAt(new Date());
@@ -273,9 +277,8 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
         this.geterrorEventHandler()?.dispatchError(error, requestId, this);
         return;
       }
-      for (const { type, subType } of servers) {
-        if (type === 'EXT_COLLABORATION') this.systemParameters.serverForExternalCollaboration = subType;
-      }
+      const collaboration = servers.findLast(({ type }) => type === 'EXT_COLLABORATION');
+      this.systemParameters.serverForExternalCollaboration = collaboration?.subType;
       this.#send('onSystemMgr_serversLoaded', { servers, requestId });
     },
   );
@@ -285,7 +288,7 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
     (settings: CQORSettings) => {
       const given = fromSettings(settings);
       // Another user or server has other conferencing settings: what was read of the last ones doesn't hold.
-      const askedFor = `${settings.username}@${this.root.connectManager.getQadUrl()}`;
+      const askedFor = `${settings.username}@${this.#library.server.getNetworkDomain()}`;
       const isOther = askedFor !== this.#conferencingAskedFor;
       if (!isOther && !differs(given, this.systemParameters)) {
         const text = 'There is no change on system parameters. No need to dispatch event.';
