@@ -7,12 +7,12 @@ export interface HistoryCall {
   readonly date: string;
   readonly outgoing?: boolean;
   readonly answered?: boolean;
-  acknowledged?: boolean;
+  readonly acknowledged?: boolean;
 }
 
 /** The calls of "al" with "bo", the latest first, as the older service and as the unified history tell of them. */
 export function serveHistory(services: WebServices, calls: HistoryCall[]): void {
-  const held = [...calls];
+  const held = calls.map((call) => ({ ...call }));
   const drop = (dropped: (call: HistoryCall) => boolean) => {
     for (const call of held.filter(dropped)) held.splice(held.indexOf(call), 1);
   };

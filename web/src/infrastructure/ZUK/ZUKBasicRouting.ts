@@ -1,3 +1,4 @@
+import { logger } from '../logging';
 import { guard } from '../operation';
 import { type BasicRoutingState, readBasicRouting } from '../records/basicRouting';
 import type { XmlScope } from '../xmlReader';
@@ -31,6 +32,7 @@ const PREFIXES = {
 
 /** Where the user's calls go: read again every minute from the first reading that succeeds to the first that fails. */
 export class ZUKBasicRouting extends SoapClient {
+  readonly logCategory = logger.Category.zukProtocol;
   readonly E_UPDATED = 'ZUKBasicRouting.state_updated';
   declare protected core: BasicRoutingCore | undefined;
   #state: BasicRoutingState = { type: 'NO_FORWARD', toNbr: null };
