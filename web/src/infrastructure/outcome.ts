@@ -11,6 +11,11 @@ export interface ServiceError {
 export type Outcome<T> = { ok: true; value: T } | { ok: false; error: ServiceError };
 export type Done<T> = (outcome: Outcome<T>) => void;
 
+/** The callbacks that most callers give: for an answer, for a change, and for one whose success is told by silence. */
+export type Answered<T> = (value?: T, error?: ServiceError) => void;
+export type Finished = (error?: ServiceError) => void;
+export type Failed = (error: ServiceError) => void;
+
 /** What reading an answer gives. One that can't be read is a failure of ours. */
 export function outcomeOf<T>(place: string, read: () => T): Outcome<T> {
   try {
@@ -27,8 +32,14 @@ export function errorFirst<T>(callback?: (error?: ServiceError, value?: T) => vo
 }
 
 /** For callers that get the error behind the result. */
-export function resultFirst<T>(callback?: (value?: T, error?: ServiceError) => void): Done<T | undefined> {
+export function resultFirst<T>(callback?: Answered<T>): Done<T | undefined> {
   return (outcome) => (outcome.ok ? callback?.(outcome.value) : callback?.(undefined, outcome.error));
+}
+
+export function failureOnly(callback?: Failed): Done<unknown> {
+  return (outcome) => {
+    if (!outcome.ok) callback?.(outcome.error);
+  };
 }
 
 /** For callers that tell a failure by what they get. */

@@ -1,14 +1,10 @@
 import { each, type JsonReader } from '../jsonReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
-import { type Done, resultFirst, type ServiceError } from '../outcome';
+import { type Answered, type Failed, failureOnly, resultFirst } from '../outcome';
 import { type Group, jsonGroups, type MemberRole, ROLE_FLAGS, type SupervisionCapabilities } from '../records/groups';
-import { address, RestClient, type RestLog } from './restClient';
+import { address, RestClient, shown } from './restClient';
 import { XAB } from './XAB';
-
-type Answered<T> = (result?: T, error?: ServiceError) => void;
-/** Called only when the operation has failed: the server tells of what has changed by its events. */
-type Failed = (error: ServiceError) => void;
 
 /** A member whose role is to change. Without a role he is logged off. */
 export interface RoleChange {
@@ -21,7 +17,7 @@ export interface RoleChange {
   readonly role?: MemberRole;
 }
 
-/** Groups of every kind, on the servers that offer them over REST. */
+/** Groups of every kind, on the servers that offer them over REST. Of what has changed the server tells by its events. */
 export class ZUKRestGroups extends RestClient {
   readonly logCategory = logger.Category.zukProtocol;
 
@@ -37,7 +33,7 @@ export class ZUKRestGroups extends RestClient {
     const path = groupId ? address`/${groupId}` : '';
     this.call('GET', path, readGroup, resultFirst(callback), {
       body: { loginName: this.#user },
-      log: told('onGroup', `getGroup By Rest of user ${this.#user} of group ${groupId}`),
+      log: shown('onGroup', `getGroup By Rest of user ${this.#user} of group ${groupId}`),
     });
   }
 
@@ -45,7 +41,7 @@ export class ZUKRestGroups extends RestClient {
   getMyGroups(callback?: Answered<Group[]>): void {
     this.call('GET', '', each('groups', readGroup), resultFirst(callback), {
       body: { loginName: this.#user },
-      log: told('onGetMyGroups', `getMyGroups by Rest of user ${this.#user}`),
+      log: shown('onGetMyGroups', `getMyGroups by Rest of user ${this.#user}`),
     });
   }
 
@@ -57,14 +53,14 @@ export class ZUKRestGroups extends RestClient {
     const line = `changeRoleForGroup of user ${this.#user} to: ${role}`;
     this.call('POST', address`/${groupId}/changeRole`, nothing, failureOnly(callback), {
       body: { newMemberRoles: memberRoles.map(changeToSend) },
-      log: told('onChangeRole', line, `${line} from:${groupId}`),
+      log: shown('onChangeRole', line, `${line} from:${groupId}`),
     });
   }
 
   /** Has the server push the states of all supervised members again. */
   @operation()
   refreshGroups(callback?: Failed): void {
-    const log = told('onRefreshGroups', `refreshGroups By Rest of user ${this.#user}`);
+    const log = shown('onRefreshGroups', `refreshGroups By Rest of user ${this.#user}`);
     this.call('POST', '/refresh', nothing, failureOnly(callback), { log });
   }
 
@@ -85,16 +81,6 @@ const readGroup: JsonReader<Group | undefined> = (data) => {
   if (data && !group) XAB.log('!!! CATCH Error : ZUKRestGroups::unserializeSupGroup() : The group has no properties');
   return group;
 };
-
-function failureOnly(callback?: Failed): Done<unknown> {
-  return (outcome) => {
-    if (!outcome.ok) callback?.(outcome.error);
-  };
-}
-
-function told(name: string, ...request: string[]): RestLog {
-  return { request, success: `${name}ResultCb`, answer: 'result', failure: `${name}ErrorCb` };
-}
 
 function changeToSend({ participant, role }: RoleChange) {
   return {

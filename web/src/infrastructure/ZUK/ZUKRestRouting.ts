@@ -1,7 +1,7 @@
 import { each, member } from '../jsonReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
-import { errorFirst, resultFirst, type ServiceError } from '../outcome';
+import { type Answered, errorFirst, type Finished, resultFirst } from '../outcome';
 import {
   type CapabilitiesCallback,
   type Destination,
@@ -12,10 +12,7 @@ import {
   type Route,
   type RoutingState,
 } from '../records/routing';
-import { address, RestClient, type RestLog } from './restClient';
-
-type Answered<T> = (result?: T, error?: ServiceError) => void;
-type Changed = (error?: ServiceError) => void;
+import { address, RestClient, type RestLog, shown } from './restClient';
 
 /** Reads and changes where the user's calls go, on the servers that offer it over REST. */
 export class ZUKRestRouting extends RestClient {
@@ -63,7 +60,7 @@ export class ZUKRestRouting extends RestClient {
 
   /** Calls back once for each profile. */
   @operation()
-  deleteProfiles(profileIds: readonly string[], callback?: Changed): void {
+  deleteProfiles(profileIds: readonly string[], callback?: Finished): void {
     const log = told('onDeleteProfiles', `deleteProfiles By Rest of user ${this.#user}`);
     // All addresses are made before the first request leaves: one that can't be made stops them all.
     for (const [index, path] of profileIds.map((id) => address`/profiles/${id}`).entries()) {
@@ -72,14 +69,19 @@ export class ZUKRestRouting extends RestClient {
   }
 
   @operation()
-  deleteAllProfiles(callback?: Changed): void {
+  deleteAllProfiles(callback?: Finished): void {
     const log = told('onDeleteAllProfiles', `deleteAllProfiles By Rest of user ${this.#user}`);
     this.call('DELETE', '/profiles', nothing, errorFirst(callback), { log });
   }
 
   /** Makes the profile's routes the ones in force. */
   @operation()
-  applyProfileRoutes(profileId: string, requestId: string | undefined, callback?: Changed, otherNumber?: string): void {
+  applyProfileRoutes(
+    profileId: string,
+    requestId: string | undefined,
+    callback?: Finished,
+    otherNumber?: string,
+  ): void {
     const request = [`applyProfileRoutes By Rest of user ${this.#user} of profile ${profileId}`];
     this.call('PUT', address`/profiles/${profileId}`, nothing, errorFirst(callback), {
       body: { requestId, otherNumber: otherNumber || undefined },
@@ -99,7 +101,7 @@ export class ZUKRestRouting extends RestClient {
     forwardRoute: Route | undefined,
     currentDeviceId: string | undefined,
     requestId: string | undefined,
-    callback?: Changed,
+    callback?: Finished,
     nomadicMode?: boolean,
   ): void {
     this.call('POST', nomadicMode === true ? '?sipNomadic=true' : '', nothing, errorFirst(callback), {
@@ -109,7 +111,7 @@ export class ZUKRestRouting extends RestClient {
   }
 
   @operation()
-  setOverflowRoutes(overflowRoute: Route, requestId: string | undefined, callback?: Changed): void {
+  setOverflowRoutes(overflowRoute: Route, requestId: string | undefined, callback?: Finished): void {
     const log = told('onSetOverflowRoutes', `setOverflowRoutes By Rest of user ${this.#user}`);
     const { overflowType } = overflowRoute;
     const body = { overflowRoutes: [{ overflowType, destinations: some(destinationsOf(overflowRoute)) }], requestId };
@@ -117,7 +119,7 @@ export class ZUKRestRouting extends RestClient {
   }
 
   @operation()
-  cancelOverflowRoutes(requestId: string | undefined, callback?: Changed): void {
+  cancelOverflowRoutes(requestId: string | undefined, callback?: Finished): void {
     const log = told('onCancelOverflowRoutes', `cancelOverflowRoutes By Rest of user ${this.#user}`);
     const path = requestId ? address`/overflowroute?requestId=${requestId}` : '/overflowroute';
     this.call('DELETE', path, nothing, errorFirst(callback), { log });
@@ -156,11 +158,6 @@ export class ZUKRestRouting extends RestClient {
 }
 
 const nothing = () => undefined;
-
-/** The log of an operation whose answer is shown. */
-function shown(name: string, request: string): RestLog {
-  return { request: [request], success: `${name}ResultCb`, answer: 'result', failure: `${name}ErrorCb` };
-}
 
 function told(name: string, request: string): RestLog {
   return { request: [request], success: `${name}SuccessCb`, failure: `${name}ErrorCb` };

@@ -2,14 +2,11 @@ import { isRecord } from '../data';
 import { each } from '../jsonReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
-import type { Outcome, ServiceError } from '../outcome';
+import { type Failed, failureOnly, type ServiceError } from '../outcome';
 import { address, RestClient } from './restClient';
 
 /** A call as the server describes it. */
 export type RestCall = Readonly<Record<string, unknown>> & { readonly callRef: string };
-
-/** Called only when the operation has failed. */
-type Failed = (error: ServiceError) => void;
 
 const readCalls = each('calls', (call) => (isRecord(call) && call['callRef'] ? (call as RestCall) : undefined));
 
@@ -190,10 +187,7 @@ export class ZUKRestTelephony extends RestClient {
 
   /** A success is told by silence. */
   #post(path: string, body?: object, callback?: Failed, base?: string): void {
-    const done = (outcome: Outcome<void>) => {
-      if (!outcome.ok) callback?.(outcome.error);
-    };
-    this.call('POST', path, () => {}, done, { body, base });
+    this.call('POST', path, () => undefined, failureOnly(callback), { body, base });
   }
 }
 

@@ -1,4 +1,4 @@
-import { type Done, errorFirst, resultFirst, type ServiceError } from '../outcome';
+import { type Answered, type Done, errorFirst, type Finished, resultFirst, type ServiceError } from '../outcome';
 import {
   type CapabilitiesCallback,
   type Destination,
@@ -15,9 +15,6 @@ import { flag, list, record, text, type XmlReader } from '../xmlReader';
 import { el, given, type SOAPObject } from '../xmlWriter';
 import { SoapClient } from './soapClient';
 import { XAB } from './XAB';
-
-type Answered<T> = (result?: T, error?: ServiceError) => void;
-type Changed = (error?: ServiceError) => void;
 
 const readCapabilities = record<RoutingCapabilities>({
   presentationRoute: flag('presentationRoute'),
@@ -83,17 +80,17 @@ export class ZUKRoutingManagement extends SoapClient {
     this.#ask('setProfile', content, soapRouting.profile, resultFirst(cb), ` of profile ${id}`);
   }
 
-  deleteProfiles(profileIds: readonly string[], cb?: Changed): void {
+  deleteProfiles(profileIds: readonly string[], cb?: Finished): void {
     const content = profileIds.map((id) => el('profileId', id));
     this.#ask('deleteProfiles', content, nothing, errorFirst(cb));
   }
 
-  deleteAllProfiles(cb?: Changed, _requestId?: string): void {
+  deleteAllProfiles(cb?: Finished, _requestId?: string): void {
     this.#ask('deleteAllProfiles', [], nothing, errorFirst(cb));
   }
 
   /** Makes the profile's routes the ones in force. */
-  applyProfileRoutes(profileId: string, requestId: string | undefined, cb?: Changed): void {
+  applyProfileRoutes(profileId: string, requestId: string | undefined, cb?: Finished): void {
     const content = [el('profileId', profileId), given('requestId', requestId)];
     this.#ask('applyProfileRoutes', content, nothing, errorFirst(cb), ` of profile ${profileId}`);
   }
@@ -107,7 +104,7 @@ export class ZUKRoutingManagement extends SoapClient {
     forwardRoute: Route | undefined,
     currentDeviceId: string | undefined,
     requestId: string | undefined,
-    cb?: Changed,
+    cb?: Finished,
   ): void {
     const content = [
       ...deviceAndRoutes(currentDeviceId, presentationRoute, forwardRoute),
@@ -116,12 +113,12 @@ export class ZUKRoutingManagement extends SoapClient {
     this.#ask('setRoutes', content, nothing, errorFirst(cb));
   }
 
-  setOverflowRoutes(overflowRoute: Route | undefined, requestId: string | undefined, cb?: Changed): void {
+  setOverflowRoutes(overflowRoute: Route | undefined, requestId: string | undefined, cb?: Finished): void {
     const content = [routeToSend('overflowRoute', overflowRoute), given('requestId', requestId)];
     this.#ask('setOverflowRoutes', content, nothing, errorFirst(cb));
   }
 
-  cancelOverflowRoutes(requestId: string | undefined, cb?: Changed): void {
+  cancelOverflowRoutes(requestId: string | undefined, cb?: Finished): void {
     this.#ask('cancelOverflowRoutes', [given('requestId', requestId)], nothing, errorFirst(cb));
   }
 

@@ -1,4 +1,4 @@
-import { type Done, errorFirst, resultFirst, type ServiceError } from '../outcome';
+import { type Answered, type Done, errorFirst, type Finished, resultFirst } from '../outcome';
 import {
   type Group,
   type MemberRole,
@@ -10,9 +10,6 @@ import { list, text, within, type XmlReader } from '../xmlReader';
 import { el, given } from '../xmlWriter';
 import { SoapClient } from './soapClient';
 import { XAB } from './XAB';
-
-type Answered<T> = (result?: T, error?: ServiceError) => void;
-type Changed = (error?: ServiceError) => void;
 
 /** Groups whose members see each other's telephony state, on the servers that offer them over SOAP. */
 export class ZUKSupervision extends SoapClient {
@@ -36,7 +33,7 @@ export class ZUKSupervision extends SoapClient {
     this.#ask('getMyGroups', undefined, list('group', soapGroup), resultFirst(callback));
   }
 
-  loginGroup(groupId: string, role: MemberRole | undefined, callback?: Changed): void {
+  loginGroup(groupId: string, role: MemberRole | undefined, callback?: Finished): void {
     if (role && typeof role !== 'string') {
       // Without its roles the server would take the request for something else.
       const comment = 'role lists are not implemented in Supervision interface';
@@ -46,12 +43,12 @@ export class ZUKSupervision extends SoapClient {
     this.#ask('loginGroup', { groupId, role }, nothing, errorFirst(callback));
   }
 
-  logoffGroup(groupId: string, callback?: Changed): void {
+  logoffGroup(groupId: string, callback?: Finished): void {
     this.#ask('logoffGroup', { groupId }, nothing, errorFirst(callback));
   }
 
   /** Has the server push the states of the supervised members again. */
-  refreshSupervised(groupId: string, callback?: Changed): void {
+  refreshSupervised(groupId: string, callback?: Finished): void {
     this.#ask('refreshSupervised', { groupId }, nothing, errorFirst(callback));
   }
 

@@ -1,7 +1,7 @@
 import { makeAsPossibleDisplayName, makeDisplayName } from '../displayName';
 import { logger } from '../logging';
 import { operation } from '../operation';
-import { errorFirst, resultFirst, type ServiceError } from '../outcome';
+import { type Answered, errorFirst, type Finished, resultFirst, type ServiceError } from '../outcome';
 import { readTelephonicState, type TelephonicCall } from '../records/telephonicState';
 import { flag, list, outline, record, text, type XmlReader, type XmlScope } from '../xmlReader';
 import { given, type XmlContent } from '../xmlWriter';
@@ -16,7 +16,6 @@ declare module './hub' {
   }
 }
 
-type Finished = (error?: ServiceError) => void;
 type Created = (result: { ZUKRequestId: string; callRef: string } | { error: ServiceError }) => void;
 
 /** The user's calls as a list of them shows them. */
@@ -224,7 +223,7 @@ export class ZUKTelephony extends SoapClient {
 
   // The calls there are
 
-  getTelephonicState(callback: (calls?: TelephonicCall[], error?: ServiceError) => void): void {
+  getTelephonicState(callback: Answered<TelephonicCall[]>): void {
     this.call('getTelephonicState', undefined, readTelephonicState, resultFirst(callback));
   }
 

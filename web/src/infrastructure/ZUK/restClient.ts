@@ -1,6 +1,7 @@
 import type { HttpAnswer } from '../../platform';
+import { guard } from '../operation';
 import { type Done, outcomeOf } from '../outcome';
-import { HTTPProxy, type Method } from './HTTPProxy';
+import { HTTPProxy, type Method, type RestError } from './HTTPProxy';
 import { XAB } from './XAB';
 import type { ZUKCore } from './ZUKCore';
 
@@ -16,8 +17,13 @@ export interface RestLog {
   readonly failure: string;
 }
 
+/** The log of an operation whose answer is shown. */
+export function shown(name: string, ...request: string[]): RestLog {
+  return { request, success: `${name}ResultCb`, answer: 'result', failure: `${name}ErrorCb` };
+}
+
 export interface RestOptions {
-  /** Sent as JSON; absent members are left out. */
+  /** Sent as JSON, without the members that are absent or null. */
   readonly body?: object;
   /** Where the operation has another base address than the client's. */
   readonly base?: string;
@@ -52,35 +58,35 @@ export abstract class RestClient {
   ): void {
     if (!base) return;
     const { name } = this.constructor;
-    const place = `${name}::${method} ${path}`;
+    const place = `${method} ${path}`;
     if (log) XAB.log(...log.request);
     HTTPProxy.sendRESTRequest(
       base + path,
       method,
-      (data, _status, answer) => {
+      guard(this, log?.success ?? place, (data: unknown, _status: string, answer?: HttpAnswer) => {
         if (log?.success) {
           XAB.log(`${name}::${log.success}()${log.answer ? ` : ${log.answer} : ${JSON.stringify(data)}` : ''}`);
         }
-        done?.(outcomeOf(place, () => read(data, answer)));
-      },
-      (error) => {
-        XAB.log(`${log ? `${name}::${log.failure}()` : place} : Web Error : ${JSON.stringify(error)}`);
+        done?.(outcomeOf(`${name}::${place}`, () => read(data, answer)));
+      }),
+      guard(this, log?.failure ?? place, (error: RestError) => {
+        XAB.log(`${name}::${log ? `${log.failure}()` : place} : Web Error : ${JSON.stringify(error)}`);
         done?.({ ok: false, error: error.mdwError });
-      },
-      body,
+      }),
+      body && Object.fromEntries(Object.entries(body).filter(([, value]) => value !== null)),
       cache,
     );
   }
 }
 
-/** An address made of a template: no value can add a segment or a parameter to it. */
+/** An address made of a template: no value can add a segment or a parameter to it, or take a segment away. */
 export function address(texts: TemplateStringsArray, ...values: (string | number)[]): string {
-  return String.raw({ raw: texts }, ...values.map(encode));
+  const made = String.raw({ raw: texts }, ...values.map(encode));
+  // An empty segment means everything instead of one thing, and no encoding keeps dots from being steps.
+  if (/\/\.{0,2}(?=[/?]|$)/.test(made)) throw new Error(`${made} is no address`);
+  return made;
 }
 
 function encode(value: string | number): string {
-  const text = String(value);
-  // No encoding keeps these from being taken for steps through the address.
-  if (text === '.' || text === '..') throw new Error(`${text} can't stand in an address`);
-  return encodeURIComponent(text).replace(/%3A/g, ':').replace(/%2C/g, ',');
+  return encodeURIComponent(value).replace(/%3A/g, ':').replace(/%2C/g, ',');
 }

@@ -33,6 +33,8 @@ const HOST_ROUTE = {
 const UNKNOWN = { type: 'UNKNOWN' };
 const BUSY = { overflowType: 'BUSY', destination: [UNKNOWN] };
 const NOWHERE = { destination: [] };
+/** Hosts have no other word for it. */
+const ABSENT = null as unknown as undefined;
 
 const SOAP_DESK =
   '<destination><type>OFFICE</type><deviceId>desk1</deviceId><number>5000</number><selected>true</selected></destination>';
@@ -84,10 +86,11 @@ test('each REST request has the address and the body of its operation', async ()
   const requests: [ask: () => void, ...sent: string[]][] = [
     [() => rest().getProfile('1/x', done), 'GET /profiles/1%2Fx'],
     [() => rest().getProfiles(done), 'GET /profiles'],
-    [() => rest().createProfile('A', undefined, undefined, undefined, done), `PUT /profiles?details=true ${BODY}`],
+    [() => rest().createProfile('A', ABSENT, ABSENT, ABSENT, done), `PUT /profiles?details=true ${BODY}`],
     [() => rest().setProfile('1', 'A', undefined, undefined, undefined), `POST /profiles/1?details=true ${BODY}`],
     [() => rest().deleteProfiles(['1', '2'], done), 'DELETE /profiles/1', 'DELETE /profiles/2'],
     [() => rest().deleteProfiles(['1', '..'], done)],
+    [() => rest().deleteProfiles(['1', ''], done)],
     [() => rest().deleteProfiles([], done)],
     [() => rest().deleteAllProfiles(done), 'DELETE /profiles'],
     [() => rest().applyProfileRoutes('1', 'r', done, ''), 'PUT /profiles/1 {"requestId":"r"}'],
@@ -115,8 +118,8 @@ test('each REST request has the address and the body of its operation', async ()
   for (const [ask] of requests) ask();
   await wait(1);
   expect(restAsked()).toEqual(requests.flatMap(([, ...sent]) => sent));
-  // One without a callback, two that can't be asked, and one with nothing to ask.
-  expect(calls).toHaveLength(requests.length - 4 + 1);
+  // One without a callback, three that can't be asked, and one with nothing to ask.
+  expect(calls).toHaveLength(requests.length - 5 + 1);
   expect(company.host.log.join()).toMatch(/!!! CATCH ERROR in ZUKRestRouting::setOverflowRoutes : /);
 });
 
@@ -221,9 +224,13 @@ test('failures come where each operation has its error', async () => {
   ]);
   rest().getProfiles(done);
   rest().getCapabilities(done);
+  rest().setRoutes(undefined, undefined, undefined, 'r', () => {
+    throw new Error('a caller fails');
+  });
   await wait(10);
   expect(calls).toEqual([
     [undefined, unsent],
     [...nothing, unsent],
   ]);
+  expect(company.host.log.join()).toContain('!!! CATCH ERROR in ZUKRestRouting::onSetRoutesErrorCb : a caller fails');
 });
