@@ -109,7 +109,7 @@ describe('under a fake clock', () => {
     server.send(undefined, undefined, 'broken');
     wait(1);
     expect(session.count('prepare_for_relogin')).toBe(1);
-    server.sendBIX(undefined, () => {}, 'slow', {});
+    for (const _ of [1, 2]) server.sendBIX(undefined, () => {}, 'slow', {});
     server.breakAndDoNotRepairEventPipe();
     wait(4000);
     expect([session.count('prepare_for_relogin'), session.count('bix_user_settings')]).toEqual([1, 0]);
@@ -180,7 +180,7 @@ describe('under a fake clock', () => {
     expect(told).toEqual([['onLogin', false]]);
   });
 
-  test('the end of an older pipe harms no newer session', () => {
+  test('what an older pipe still says harms no newer session', () => {
     const open = session.answerOf('open_server_interface');
     session.answer('open_server_interface', (_command, reply) => {
       session.pipe = reply;
@@ -191,6 +191,7 @@ describe('under a fake clock', () => {
     session.answer('signin', late(0.9));
     server.logIn();
     wait(0.5);
+    session.pipe?.write('S');
     session.pipe?.cut();
     wait(100);
     expect([told, session.count('signin')]).toEqual([[['onLogin', false]], 2]);
@@ -199,6 +200,10 @@ describe('under a fake clock', () => {
   test.each([
     ['refused', () => session.answer('signin', 'SIP/2.0 400 Bad SIP')],
     ['followed by a pipe that never speaks', () => session.answer('open_server_interface', refuse)],
+    [
+      'followed by an error page',
+      () => session.answer('open_server_interface', (_command, reply) => reply.send(503, '<p>Busy</p>')),
+    ],
   ])('a sign-in that is %s has failed', (_name, prepare) => {
     prepare();
     server.logIn();
@@ -208,13 +213,40 @@ describe('under a fake clock', () => {
     expect([told, session.count('signin')]).toEqual([[['onLoginError', 'timeout', undefined]], 1]);
   });
 
-  test('a session that the server no longer knows is restored', () => {
+  test.each([
+    ['closes', () => session.pipe?.end()],
+    ['leaves open', () => session.push('KeepAlive', 120)],
+  ])('a sign-in that the server refuses is told once and not repeated when it %s the pipe', (_name, goOn) => {
+    session.greeting[2] = line('LoginFailed', 'operator', 'not_allowed');
+    server.logIn();
+    wait(1);
+    goOn();
+    wait(1000);
+    expect([told, session.count('signin')]).toEqual([[['onLoginError', 'not_allowed', undefined]], 1]);
+  });
+
+  test('a sign-in whose session ends in its first data has failed', () => {
+    session.greeting = [session.greeting[0] + line('EndSession', 'server_restart', 1, 7)];
+    server.logIn();
+    wait(1000);
+    expect(told).toEqual([
+      ['onLogout', 'server_restart', 7],
+      ['onLoginError', 'timeout', undefined],
+    ]);
+  });
+
+  test('a session that the server no longer knows is restored, unless the user is signing out', () => {
     signIn();
     session.push('HandleError', 'not_signed_in');
     wait(1);
     expect(told).toEqual([['onLogout', 'eventPipe_Manualy_Stopped', undefined]]);
     wait(10);
     expect(told.slice(1)).toEqual([BREAK, ['onLogin', true]]);
+    session.answer('signout', silence);
+    server.logOut();
+    session.push('HandleError', 'not_signed_in');
+    wait(100);
+    expect(session.count('signin')).toBe(2);
   });
 
   test('background mode closes the pipe and opens it again', () => {

@@ -146,13 +146,13 @@ export class CError extends CEventDispatcher<ErrorEvents> {
     this.dispatch(event, [id, params]);
   }
 
-  /** Opens the pipe anew, unless somebody signs in or out meanwhile. */
+  /** Opens the pipe anew, unless the user has signed out or somebody signs in meanwhile. */
   #restorePipe(): void {
     const server = this.#server;
     server.breakAndDoNotRepairEventPipe();
-    const signIn = server.getSignInNumber();
+    const signIn = server.getSignIn();
     setTimeout(() => {
-      if (server.getSignInNumber() === signIn) server.restoreAndRepairEventPipe();
+      if (signIn && signIn === server.getSignIn()) server.restoreAndRepairEventPipe();
     }, RESTORE_DELAY);
   }
 

@@ -53,14 +53,10 @@ type RepairReason =
   'timeout' | 'socket_broken' | 'siAjax::onerror' | 'end_session' | 'externalEventPipe_broken_during_openSI';
 
 interface Pipe {
-  /** The sign-in that opened it. */
-  readonly work: Work | undefined;
   call?: HttpCall;
   readonly lines: LineCutter;
   /** Neither ended nor killed. */
   live: boolean;
-  /** Its first data have come. */
-  spoke: boolean;
 }
 
 /**
@@ -70,6 +66,8 @@ interface Pipe {
 interface Work {
   /** The outcome of the sign-in has been told, or it isn't one. */
   settled: boolean;
+  /** The server has refused the sign-in. Whoever asked for it decides what follows: the layer doesn't try again. */
+  refused?: boolean;
   failure?: ReturnType<typeof setTimeout>;
 }
 
@@ -104,7 +102,7 @@ export class CNetwork {
   readonly #autoCreated = new Set<string>();
   readonly #timers;
   #work: Work | undefined;
-  #signInNumber = 0;
+  #signIn: object | undefined;
 
   #connected = false;
   #repairAllowed = true;
@@ -143,8 +141,8 @@ export class CNetwork {
       ask: (channel, action, fields, done) => this.send(this.#later('guest_callback', done), channel, action, fields),
       signIn: (fields, onFailure) => this.#sendSignIn(fields, onFailure),
       fail: (code) => {
-        this.#failSignIn('anon_login_failed', code);
         this.#statistics?.updateSignout('anon_signin_failed');
+        this.#failSignIn('anon_login_failed', code);
       },
     });
     for (const [name, work] of Object.entries(this.#ownWork())) this.#addMessage(name, guard(this, name, work as Step));
@@ -176,7 +174,7 @@ export class CNetwork {
         this.#statistics?.actionCompleted(api, text.length);
         if (!success) {
           this.#log(`CNetwork::send() ${api} ${action} failed : ${reason}`);
-          if (this.#pipe && reason !== 'abort') this.pingQadConnection();
+          if (this.#pipe && reason === 'error') this.pingQadConnection();
         }
         if (!callback) return;
         const refused = api === 'zuk' && text.startsWith('SIP/2.0 400 Bad SIP');
@@ -195,9 +193,11 @@ export class CNetwork {
   logIn(...args: SignInArguments): void {
     const [username, password, , confParams, , callerInformations] = args;
     this.#log(`CNetwork::logIn() called from ${callerInformations?.calledFrom}`);
-    this.#signInNumber++;
+    this.#signIn = {};
     this.#stopWork();
     this.setRepairAllowed(false);
+    // What an older session still had to say would be taken for the new one's.
+    this.killEventPipe("Close the previous connection if it's still open.");
     this.#repairIndex = 0;
     this.pushParams = PUSH_PARAMS;
     this.#statistics?.init();
@@ -224,7 +224,7 @@ export class CNetwork {
 
   logOut(): void {
     this.#log('CNetwork::logOut()');
-    this.#signInNumber++;
+    this.#signIn = undefined;
     this.#work = undefined;
     this.#repairAllowed = false;
     this.#toggleFrameTest(false);
@@ -236,9 +236,9 @@ export class CNetwork {
     this.logIn(undefined, undefined, undefined, undefined, undefined, { calledFrom: 'forceReconnect' });
   }
 
-  /** Rises with each sign-in and sign-out. */
-  getSignInNumber(): number {
-    return this.#signInNumber;
+  /** Another object for each sign-in, and none once the user has signed out. */
+  getSignIn(): object | undefined {
+    return this.#signIn;
   }
 
   setAuthToken(token: string): void {
@@ -320,7 +320,7 @@ export class CNetwork {
         this.#connected = false;
         this.#log(`CNetwork::LoginFailed() product=${product}, reason=${reason}`);
         this.#timers.bixKeepAlive._clearInterval('LoginFailed');
-        if (this.#work) this.#work.settled = true;
+        if (this.#work) Object.assign(this.#work, { settled: true, refused: true });
       },
       LoginSucceeded: () => {
         this.#timers.siAjax._clearTimeout('LoginSucceeded');
@@ -328,7 +328,7 @@ export class CNetwork {
         this.#connected = true;
         // There is none when the user is signing out already.
         if (this.#work) {
-          this.#work.settled = true;
+          Object.assign(this.#work, { settled: true, refused: false });
           this.setRepairAllowed(true);
         }
         this.#startBixKeepAlive();
@@ -435,7 +435,6 @@ export class CNetwork {
       return;
     }
     this.setRepairAllowed(false);
-    this.killEventPipe("Close the previous connection if it's still open.");
     const onTimeout = this.#later('openSI_timeout', () => this.#onOpenTimeout());
     this.#timers.siAjax._setTimeout(onTimeout, OPEN_TIMEOUT);
     if (hostPipe) {
@@ -445,7 +444,7 @@ export class CNetwork {
       hostPipe.openEventPipe(signIn, address);
       return;
     }
-    const pipe: Pipe = { work: this.#work, lines: new LineCutter(), live: true, spoke: false };
+    const pipe: Pipe = { lines: new LineCutter(), live: true };
     this.#pipe = pipe;
     pipe.call = platform().http.send(
       {
@@ -460,7 +459,6 @@ export class CNetwork {
   }
 
   #read(pipe: Pipe, piece: string): void {
-    pipe.spoke = true;
     pipe.lines.take(piece, (line) => {
       this.#handleLine(line);
       return pipe.live;
@@ -487,41 +485,42 @@ export class CNetwork {
 
   /** From here on a break is repaired. */
   #onFirstData(): void {
-    if (this.#repairAllowed || this.#connected || !this.#work) return;
-    this.setRepairAllowed(true);
+    if (this.#repairAllowed || this.#connected || !this.#allowRepair()) return;
     this.#simulate('LoginInProgress', 'Event pipe opened, login in progres !');
   }
 
   #onPipeAnswered(pipe: Pipe, { status, statusText, failure }: HttpAnswer): void {
-    pipe.live = false;
     this.#log(`CNetwork::openSI() the event pipe has ended : ${status} ${statusText}`);
-    const isCurrent = pipe.work === this.#work;
+    // An error page is no event pipe, whatever its text.
+    if (status >= 300 && !this.#connected) this.setRepairAllowed(false);
+    this.#end(pipe);
+    if (!failure) return;
+    const retry = new timerObj('siAjaxErrorRetry', 'CNetwork', (line) => this.#log(line));
+    const onRetry = this.#later('siAjax_onerror', () => this.#repair('siAjax::onerror'));
+    retry._setTimeout(onRetry, ERROR_RETRY);
+  }
+
+  /** An aborted request reports nothing more, so what follows its end is done here. */
+  #abort(pipe: Pipe): void {
+    if (!pipe.live) return;
+    pipe.call?.abort();
+    this.#end(pipe);
+  }
+
+  #end(pipe: Pipe): void {
+    pipe.live = false;
     this.#onPipeEnded();
-    if (!isCurrent) return;
-    if (failure) {
-      const retry = new timerObj('siAjaxErrorRetry', 'CNetwork', (line) => this.#log(line));
-      const onRetry = this.#later('siAjax_onerror', () => this.#repair('siAjax::onerror'));
-      retry._setTimeout(onRetry, ERROR_RETRY);
-    }
-    // Nobody repairs a pipe that never spoke: its sign-in has failed.
-    if (!pipe.spoke) this.#planFailure();
+    // Where nobody repairs it, a sign-in under way has failed.
+    this.#planFailure();
   }
 
   #onPipeEnded(): void {
     if (!this.#backgroundMode) this.#repair('socket_broken');
   }
 
-  /** An aborted request reports nothing more, so what follows its end is done here. */
-  #abort(pipe: Pipe): void {
-    if (!pipe.live) return;
-    pipe.live = false;
-    pipe.call?.abort();
-    this.#onPipeEnded();
-  }
-
   #onOpenTimeout(): void {
     this.#log(`CNetwork::openSI() no sign-in on the event pipe after ${OPEN_TIMEOUT}s`);
-    this.setRepairAllowed(true);
+    this.#allowRepair();
     if (this.#pipe) this.#abort(this.#pipe);
     else if (this.#hostPipe) this.#repair('externalEventPipe_broken_during_openSI');
   }
@@ -574,7 +573,7 @@ export class CNetwork {
     this.cancelPingQadTimer();
     const onSilence = this.#later('KeepAlive_retry', () => {
       this.#log('CNetwork::KeepAlive() the event pipe is silent, repair it');
-      this.setRepairAllowed(true);
+      this.#allowRepair();
       this.#repair('timeout');
     });
     const onDelay = this.#later('KeepAlive_timeout', () => {
@@ -634,6 +633,13 @@ export class CNetwork {
   getRepairAllowed(): boolean {
     this.#log(`CNetwork::getRepairAllowed() ${this.#repairAllowed}`);
     return this.#repairAllowed;
+  }
+
+  /** Only while somebody is to be kept signed in. */
+  #allowRepair(): boolean {
+    if (!this.#work || this.#work.refused) return false;
+    this.setRepairAllowed(true);
+    return true;
   }
 
   breakEventPipe(): void {

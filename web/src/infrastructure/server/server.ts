@@ -153,9 +153,9 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this._isReconnect = true;
     this.#network.forceReconnect();
   }
-  /** Rises with each sign-in and sign-out. */
-  getSignInNumber(): number {
-    return this.#network.getSignInNumber();
+  /** Another object for each sign-in, and none once the user has signed out. */
+  getSignIn(): object | undefined {
+    return this.#network.getSignIn();
   }
   setAuthToken(token: string): void {
     this.#network.setAuthToken(token);
