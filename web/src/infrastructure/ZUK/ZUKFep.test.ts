@@ -105,18 +105,18 @@ test('a failed search is told as its own, and leaves the current one its results
   await becomeReady();
   const { services: web, server } = services;
   web.soap('ZukFep', 'searchByFullName', ({ body }) =>
-    text('fullName')(body) === 'old' ? new Refusal('ERROR_NOT_READY') : {},
+    text('searchId')(body) === 'ZoboOffice0' ? new Refusal('ERROR_NOT_READY') : {},
   );
   const statuses = ['OK'];
   let status = 'WAIT';
   const result = el('results', [el('values', [el('attribute', 'GIVENNAME'), el('values', 'Bo')])]);
   web.soap('ZukFep', 'getNextResults', () => [el('status', statuses.shift() ?? status), result]);
   server.reachable = false;
-  client.setCurrentSearch('old', false, 'old');
+  client.setCurrentSearch('Bo', false, 'old');
   await wait(0.1);
   // The transport asks for the old one once more while the new one is running.
   server.reachable = true;
-  client.setCurrentSearch('new', false, 'new');
+  client.setCurrentSearch('Bo', true, 'new');
   await wait(6);
   status = 'FINISH';
   await wait(1);

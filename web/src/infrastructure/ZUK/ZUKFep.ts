@@ -144,7 +144,6 @@ export class ZUKFep extends SoapClient {
       (outcome, status) => {
         if (outcome.ok) this.#askPage(search);
         else if (status === SOAPProxy.FAILURE || status === 'ERROR_NOT_READY') {
-          if (this.#isCurrent(search)) this.#results = [];
           this.#stop(search);
           this.#free(search);
           this.#complete(ZUKFep.ERRORINSEARCHNOTCONNECTED, requestId);
