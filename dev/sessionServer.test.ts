@@ -279,7 +279,7 @@ describe('under a fake clock', () => {
       expect.stringContaining('(log, 16 characters)'),
       expect.stringContaining('(ClientMessage, 26 characters)'),
       expect.stringContaining('(ClientMessage, 31 characters)'),
-      expect.stringContaining('(no name, 27 characters)'),
+      expect.stringContaining('(ClientMessage, 27 characters)'),
     ]);
   });
 });

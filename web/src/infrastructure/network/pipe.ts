@@ -51,8 +51,9 @@ export class LineCutter {
 export function parsePipeLine(line: string): PipeLine {
   const dot = line.indexOf('.');
   const open = line.indexOf('(');
-  if (dot < 0 || open < dot || !line.endsWith(');')) return { name: '', args: undefined };
-  return { name: line.slice(dot + 1, open), args: readArguments(line.slice(open + 1, -2)) };
+  if (dot < 0 || open < dot) return { name: '', args: undefined };
+  const args = line.endsWith(');') ? readArguments(line.slice(open + 1, -2)) : undefined;
+  return { name: line.slice(dot + 1, open), args };
 }
 
 function readArguments(text: string): unknown[] | undefined {

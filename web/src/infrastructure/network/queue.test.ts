@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer, type Reply } from '../../../../dev/server';
 import { startPlatform } from '../../../../dev/testing';
+import { platform } from '../../platform';
 import { CAjaxQueue } from '.';
 
 let queue: CAjaxQueue;
@@ -29,7 +30,8 @@ function send(name: string, body = '', timeout?: number): void {
 }
 
 test('requests leave one after the other', () => {
-  for (const name of ['a', 'b', 'c']) send(name, `password=se(cret&x=${name}`);
+  platform().page.cookie = 'sid=se(cret; lang=en';
+  for (const name of ['a', 'b', 'c']) send(name, `action=signin&password=se(cret&x=${name}`);
   wait(1);
   expect(arrived()).toEqual(['a']);
   replies[0]?.send(200, 'yes');
@@ -41,9 +43,10 @@ test('requests leave one after the other', () => {
     ['a', 'yes', true, 'onreadystatechange'],
     ['b', '', false, 'error'],
   ]);
-  expect(company.requests[0]).toMatchObject({ method: 'POST', body: 'password=se(cret&x=a' });
+  expect(company.requests[0]).toMatchObject({ method: 'POST', body: 'action=signin&password=se(cret&x=a' });
   expect(company.requests[0]?.query).toMatch(/^_nocachex=\d+$/);
   expect(log.join()).toContain('password=XXXXXX&x=a');
+  expect(log.join()).toContain('sid lang');
   expect(log.join()).not.toContain('cret');
 });
 

@@ -104,15 +104,15 @@ export class CAjaxQueue {
   clearAll(): void {
     if (this.#clearing) return;
     this.#clearing = true;
-    this.#log('CAjaxQueue::clearAll');
-    const running = [...(this.#pending ? [this.#pending] : []), ...this.#setAside];
-    const [first, ...others] = running;
-    if (first) this.#abort(first, 'the queue is cleared');
-    for (const request of this.#waiting.splice(0)) {
-      this.#log(`CAjaxQueue::clearAll : cancelled ${describe(request)}`);
-      request.callback('', false, 'clearAllInProgress');
-    }
-    for (const request of others) this.#abort(request, 'the queue is cleared');
+    guard(this, 'clearAll', () => {
+      this.#log('CAjaxQueue::clearAll');
+      if (this.#pending) this.#abort(this.#pending, 'the queue is cleared');
+      for (const request of this.#waiting.splice(0)) {
+        this.#log(`CAjaxQueue::clearAll : cancelled ${describe(request)}`);
+        request.callback('', false, 'clearAllInProgress');
+      }
+      for (const request of [...this.#setAside]) this.#abort(request, 'the queue is cleared');
+    })();
     this.#clearing = false;
   }
 
@@ -146,6 +146,9 @@ export class CAjaxQueue {
   #complete(request: Request, { status, statusText, text }: HttpAnswer): void {
     const success = (status >= 200 && status < 300) || status === 304;
     this.#log(`CAjaxQueue : request ${request.id} ${success ? 'succeeded' : 'failed'} : ${status} ${statusText}`);
+    if (typeof request.params === 'string' && /^action=signin(&|$)/.test(request.params)) {
+      this.#log(`CAjaxQueue : the names of the cookies held : ${cookieNames()}`);
+    }
     const refusal = REFUSALS[status];
     if (refusal) this.#log(`CAjaxQueue : request ${request.id} : ${refusal}`);
     this.#settle(request, success ? text : '', success, success ? 'onreadystatechange' : 'error');
@@ -184,4 +187,11 @@ function describe({ id, url, params }: Request): string {
 
 function bodyText(params: string | FormData): string {
   return typeof params === 'string' ? params : '(multipart form)';
+}
+
+function cookieNames(): string {
+  return platform()
+    .page.cookie.split(';')
+    .map((cookie) => cookie.split('=', 1)[0]?.trim())
+    .join(' ');
 }
