@@ -84,10 +84,16 @@ test('managers are built as the start list says, and initialised in an order of 
   const note = (step: string) => steps.push(step);
   vi.spyOn(MockManager.prototype, 'init').mockImplementation(() => void note('init mock'));
 
-  const root = new CQOR({
-    zukAccess: 'ui_android',
-    managersToStart: ['nativeInterface', 'sharingManager', 'supervisionManager', 'localSipManager'],
-  });
+  const started = [
+    ...['newsReaderMgr', 'dicoManager', 'webRTCManager', 'socialNetworksManager', 'huntingGroupManager'],
+    ...['contactListManager', 'managerAssistantManager', 'supervisionManager', 'presentationManager'],
+    ...['localSipManager', 'nativeInterface', 'sharingManager'],
+  ];
+  const usual = [
+    ...['directorySearchManager', 'communicationManager', 'messagingManager', 'routingManager'],
+    ...['meetingManager', 'historyManager'],
+  ];
+  const root = new CQOR({ zukAccess: 'ui_android', managersToStart: [...started] });
   const { server, jebEvents } = root.getProtectedObject('core') as CCoreLibrary;
   vi.spyOn(server, 'setCallDataFilters').mockImplementation(() => void note('filters'));
   vi.spyOn(jebEvents, 'subscribeToEvents').mockImplementation((family) => void note(`hear ${family}`));
@@ -109,14 +115,13 @@ test('managers are built as the start list says, and initialised in an order of 
   await seconds(0);
   expect(steps).toEqual([
     ...['filters', 'init has returned'],
-    ...['nativeInterface', 'sharingManager', 'supervisionManager', 'localSipManager'],
-    ...['directorySearchManager', 'communicationManager', 'messagingManager', 'routingManager'],
-    ...['meetingManager', 'historyManager'],
+    ...[...started, ...usual],
     ...['init systemManager', 'init connectManager', 'init participantManager'],
-    ...['init directorySearchManager', 'init communicationManager', 'init messagingManager', 'init routingManager'],
-    ...['init meetingManager', 'init historyManager', 'init sharingManager', 'init nativeInterface'],
-    ...['init localSipManager', 'init mock', 'init supervisionManager'],
-    ...Array(8).fill('init mock'),
+    ...usual.map((name) => `init ${name}`),
+    ...['init sharingManager', 'init nativeInterface', 'init localSipManager', 'init presentationManager'],
+    ...['init supervisionManager', 'init managerAssistantManager', 'init contactListManager'],
+    ...['init huntingGroupManager', 'init socialNetworksManager', 'init webRTCManager', 'init dicoManager'],
+    ...['init newsReaderMgr', 'init mock'],
     ...['hear framework', 'hear communicationLog', 'hear eventSummary', 'hear messaging', 'hear telephony'],
     ...['hear routingManagement', 'hear supervision', 'hear managerAssistant', 'hear contactList'],
     'ready',
