@@ -52,6 +52,20 @@ function asked(): string[] {
     .map(({ headers, method, path }) => headers['soapaction'] ?? `${method} ${path}`);
 }
 
+/** Holds back the requests of some actions, as a slow network does. Returns what lets them through. */
+function hold(...actions: string[]): () => void {
+  const held: (() => void)[] = [];
+  const spy = vi.spyOn(server, 'handle').mockImplementation((request, reply) => {
+    const pass = () => CompanyServer.prototype.handle.call(server, request, reply);
+    if (actions.includes(request.headers['soapaction'] ?? '')) held.push(pass);
+    else pass();
+  });
+  return () => {
+    spy.mockRestore();
+    for (const pass of held) pass();
+  };
+}
+
 test('signing in finds the services, reads the account and holds the session open', async () => {
   core.startLocators(PRIVATE);
   await wait(1);
@@ -196,9 +210,76 @@ test('what is answered after a logout changes nothing', async () => {
   core.getHub().listen('ZUK.logout', ({ cb }) => cb?.());
   core.stop(done);
   await wait(3600);
-  expect([told, asked(), services.sessions.length, done.mock.calls]).toEqual([['logout'], ['logout'], 1, [[]]]);
+  expect([told, asked(), services.sessions, done.mock.calls]).toEqual([['logout'], ['logout'], [], [[]]]);
   core.callZukMethod('late', done);
   expect([done.mock.lastCall, asked()]).toEqual([[], []]);
+});
+
+test.each([
+  ['after a look for the servers', () => signIn()],
+  ['at once', () => core.start({ username: 'al', password: 'pw' })],
+])('who logs in %s while a logout is unanswered keeps his session, and the old one ends', async (_name, logIn) => {
+  await signIn();
+  const former = core.getSID();
+  const done = vi.fn();
+  const answer = hold('changePassword', 'logout');
+  // The logout has to wait for its turn.
+  for (let count = 0; count < 3; count++) core.changePassword('new');
+  core.stop(done);
+  await wait(1);
+  await logIn();
+  await wait(1);
+  expect([told.at(-1), services.sessions]).toEqual(['ready', [former, core.getSID()]]);
+  told = [];
+  answer();
+  await wait(300);
+  expect([told, done.mock.calls, services.sessions]).toEqual([[], [[]], [core.getSID()]]);
+});
+
+test('a keep-alive of a lost session says nothing of the one that has replaced it', async () => {
+  await signIn();
+  const answer = hold('restartSessionTimer');
+  core.doKeepAliveNow();
+  await wait(1);
+  services.loseSessions();
+  core.setUSER_INFOS(0);
+  core.callZukMethod('one', () => {});
+  await wait(1);
+  const [id] = services.sessions;
+  told = [];
+  answer();
+  await wait(300);
+  expect([told, core.getSID()]).toEqual([[], id]);
+});
+
+test('operations leave the look for the servers alone', async () => {
+  await signIn(GATE);
+  server.unreachable.add(PRIVATE);
+  told = [];
+  core.startLocators(PRIVATE, GATE, true);
+  const errors: unknown[] = [];
+  for (let second = 0; second < 8; second++) {
+    if (!told.length) core.callZukMethod('one', (error) => errors.push(error?.resultCode));
+    await wait(1);
+  }
+  expect([told, new Set(errors)]).toEqual([['locators_loaded'], new Set(['CANCELED'])]);
+  core.callZukMethod('two', (error) => errors.push(error));
+  await wait(1);
+  expect([errors.at(-1), core.isRemoteWorker()]).toEqual([{}, true]);
+});
+
+test('a server that has been left gets nothing more', async () => {
+  await signIn();
+  services.soap('ZukTelephony', 'getTelephonicState', [el('call', { callRef: '1' })]);
+  const telephony = core.getTelephony();
+  telephony.updateState();
+  await wait(1);
+  core.startLocators('other.example.com');
+  core.setUSER_INFOS('sid-4711');
+  server.requests.length = 0;
+  telephony.makeCall('1');
+  await wait(60);
+  expect(server.requests).toEqual([]);
 });
 
 test('a single sign-on opens a session on the one that exists, and a later login by name forgets it', async () => {

@@ -1,11 +1,10 @@
 import { type HttpAnswer, platform } from '../../platform';
-import { basicAuthorization } from '../authorization';
 import { isRecord } from '../data';
 import { messageOf } from '../operation';
 import type { ServiceError } from '../outcome';
 import { isChrome } from '../webEngine';
 import { CWebRequestQueue, type WebFailure } from './requestQueue';
-import { type Credentials, SOAPProxy } from './SOAPProxy';
+import { type Credentials, commonHeaders, SOAPProxy } from './SOAPProxy';
 import { XAB } from './XAB';
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
@@ -147,19 +146,15 @@ class RestTransport {
       http: {
         method,
         url: withQuery(url, query, cache || method !== 'GET' ? undefined : `_=${++this.#lastNumber}`),
-        headers: contentType === undefined ? {} : { 'Content-Type': contentType },
+        headers: {
+          ...(contentType !== undefined && { 'Content-Type': contentType }),
+          ...commonHeaders(own ? this.coreget_PUBLIC_ADDRESS_INFOS() : undefined),
+        },
         body,
         cookies: own,
         cache,
         timeout: TIMEOUT,
         binary,
-      },
-      headers: () => {
-        const credentials = own ? this.coreget_PUBLIC_ADDRESS_INFOS() : undefined;
-        return {
-          'Cache-Control': 'no-cache',
-          ...(credentials && { Authorization: basicAuthorization(credentials.username, credentials.pwd) }),
-        };
       },
       read,
       onSuccess(data, answer) {

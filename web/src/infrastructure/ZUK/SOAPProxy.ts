@@ -5,7 +5,7 @@ import { messageOf } from '../operation';
 import type { ServiceError } from '../outcome';
 import { elapsedSince } from '../timers';
 import { find, text, type XmlScope } from '../xmlReader';
-import { el, SOAPObject, serialize } from '../xmlWriter';
+import { el, encodeXml, SOAPObject, serialize } from '../xmlWriter';
 import { CWebRequestQueue, exchange, type WebFailure, type WebRequest } from './requestQueue';
 import { XAB } from './XAB';
 
@@ -34,6 +34,8 @@ export interface SoapOptions {
   readonly credentialInfo?: Credentials;
   /** Holds the session open: past the queue, and without an answer the connection counts as broken. */
   readonly keepAlive?: boolean;
+  /** `clearAll` leaves it alone: its session's end is what it asks for. */
+  readonly lasting?: boolean;
 }
 
 const ENVELOPE = 'http://schemas.xmlsoap.org/soap/envelope/';
@@ -60,6 +62,14 @@ export class SOAPRequest {
 
   add_body(element: SOAPObject): void {
     this._bodies.push(element);
+  }
+
+  /** Whether it asks in the name of that session. */
+  isOfSession(id: string): boolean {
+    const value = encodeXml(id);
+    return this._bodies.some(({ children }) =>
+      children.some((child) => child.name === 'fwSessionId' && child.value === value),
+    );
   }
 
   serialize(): string {
@@ -90,7 +100,12 @@ class SoapTransport {
 
   /** The session core hears through these of every answer, and of every failure that got no HTTP status. */
   coreFrameworkSuccessHandler: (code: string) => void = () => {};
-  coreFrameworkErrorHandler: (code: string, errorText: string, answer?: HttpAnswer) => void = () => {};
+  coreFrameworkErrorHandler: (
+    code: string,
+    errorText: string,
+    answer: HttpAnswer | undefined,
+    request: SOAPRequest,
+  ) => void = () => {};
   /** The credentials of the public address while it is in use. */
   coreget_PUBLIC_ADDRESS_INFOS: () => Credentials | undefined = () => undefined;
 
@@ -102,27 +117,27 @@ class SoapTransport {
       XAB.log(`SOAPProxy::sendRequest() : Error => No request for URL ${url}`);
       return;
     }
-    const { raw, synchronous, credentialInfo, keepAlive } = options;
+    const { raw, synchronous, keepAlive, lasting } = options;
+    const credentials = options.credentialInfo ?? this.coreget_PUBLIC_ADDRESS_INFOS();
     const body = request.serialize();
     this.#statistics()?.sent(body.length);
     const web: WebRequest<XmlDocument | undefined> = {
       http: {
         method: 'POST',
         url,
-        headers: { 'Content-Type': 'text/xml;charset="utf-8"', Method: 'POST', SOAPAction: request.action },
+        headers: {
+          'Content-Type': 'text/xml;charset="utf-8"',
+          Method: 'POST',
+          SOAPAction: request.action,
+          ...commonHeaders(credentials),
+        },
         body,
         timeout: this.#timeout,
         synchronous,
       },
-      headers: () => {
-        const credentials = credentialInfo ?? this.coreget_PUBLIC_ADDRESS_INFOS();
-        return {
-          'Cache-Control': 'no-cache',
-          ...(credentials && { Authorization: basicAuthorization(credentials.username, credentials.pwd) }),
-        };
-      },
+      lasting,
       read: readXml,
-      onSuccess: (document, answer) => this.#handleAnswer(document, answer, callback, raw),
+      onSuccess: (document, answer) => this.#handleAnswer(document, answer, request, callback, raw),
       onFailure: (failure) => this.#handleFailure(failure, request, url, callback, keepAlive),
     };
     if (!keepAlive) {
@@ -154,6 +169,7 @@ class SoapTransport {
   #handleAnswer(
     document: XmlDocument | undefined,
     answer: HttpAnswer,
+    request: SOAPRequest,
     callback: SoapCallback | undefined,
     raw = false,
   ): void {
@@ -168,7 +184,7 @@ class SoapTransport {
     if (!succeeded) XAB.log(`SOAPProxy::getOkResponseHandler() resultCode : ${code}`);
     run(() => callback?.(document, succeeded ? this.OK : code, answer));
     if (!code || succeeded) return;
-    this.coreFrameworkErrorHandler(code, text('comment')(document) || answer.text, answer);
+    this.coreFrameworkErrorHandler(code, text('comment')(document) || answer.text, answer, request);
   }
 
   #handleFailure(
@@ -185,7 +201,12 @@ class SoapTransport {
     if (callback) run(() => callback(errorDocument(failure), textStatus, errorThrown));
     else XAB.log('SOAPProxy::getErrorResponseHandler : Error handler trigger with no callback ');
     if (status !== 0) return;
-    this.coreFrameworkErrorHandler(keepAlive ? 'ERROR_BROKEN_CONNECTION' : 'ERROR_CALLING_WEBSERVICE', line);
+    this.coreFrameworkErrorHandler(
+      keepAlive ? 'ERROR_BROKEN_CONNECTION' : 'ERROR_CALLING_WEBSERVICE',
+      line,
+      undefined,
+      request,
+    );
   }
 
   #statistics(): Statistics | undefined {
@@ -197,6 +218,14 @@ class SoapTransport {
     }
     return this.m_debugData;
   }
+}
+
+/** What the requests of both transports carry. */
+export function commonHeaders(credentials?: Credentials): Record<string, string> {
+  return {
+    'Cache-Control': 'no-cache',
+    ...(credentials && { Authorization: basicAuthorization(credentials.username, credentials.pwd) }),
+  };
 }
 
 /** The one SOAP transport of the process. */

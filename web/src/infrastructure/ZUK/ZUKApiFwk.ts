@@ -67,8 +67,9 @@ export class ZUKApiFwk extends SoapClient {
     this.send('restartSessionTimer', { fwSessionId }, cb, { keepAlive });
   }
 
+  /** It reaches the server even when somebody logs in meanwhile. */
   logout(cb?: SoapCallback): void {
-    this.send('logout', undefined, cb);
+    this.send('logout', undefined, cb, { lasting: true });
   }
 
   logoutSync(): void {

@@ -14,7 +14,7 @@ import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
 import type { Hub, Notice } from './hub';
 import { type HostTimer, KeepAlive, type KeepAliveDone } from './keepAlive';
-import { SOAPProxy, type SoapDocument } from './SOAPProxy';
+import { SOAPProxy, type SoapCallback, type SoapDocument } from './SOAPProxy';
 import { Session } from './session';
 import { ranksAbove } from './versions';
 
@@ -40,6 +40,8 @@ export class ZUKCore extends ClientRegistry {
   readonly #addresses = new Addresses();
   readonly #keepAlive: KeepAlive;
   readonly #discovery: Discovery;
+  /** Waits for the answer to a logout. */
+  #onLoggedOut: (() => void) | undefined;
 
   constructor(applicationType?: string) {
     super();
@@ -93,6 +95,7 @@ export class ZUKCore extends ClientRegistry {
 
   @operation()
   startLogin(): void {
+    this.#beginAnew();
     this.#keepAlive.allow();
     this.#session.logIn((...answer) => this.#onLoginResult(...answer), false);
   }
@@ -116,7 +119,8 @@ export class ZUKCore extends ClientRegistry {
     const framework = this.getApiFwk();
     framework.getFwkInfos(this.#session.current((document, status) => this.#onFwkInfosResult(document, status)));
     this.client('Fep')?.initStatics?.();
-    framework.setSessionTimerValue(id, SESSION_TIMER, () => this.#keepAlive.doKeepAlive());
+    const holdOpen = this.#session.current(() => void this.#keepAlive.doKeepAlive());
+    framework.setSessionTimerValue(id, SESSION_TIMER, holdOpen);
   }
 
   @operation()
@@ -170,28 +174,39 @@ export class ZUKCore extends ClientRegistry {
   @operation()
   stop(callback?: () => void): void {
     this.#debug('Stop called, will quit...');
-    this.#session.outdate();
+    this.#beginAnew();
     this.#keepAlive.breakAndDoNotRestartKeepAlive();
     this.#debug('Stop REST connection.');
     HTTPProxy.clearAll();
+    this.#keepAlive.stopReachabilityTest();
+    for (const client of this.allClients()) client.stop?.();
     if (typeof this.#session.state !== 'object') {
       this.#ZUKStop(callback);
       return;
     }
-    this.getApiFwk().logout((document, status) => {
+    this.#onLoggedOut = callback;
+    const answered: SoapCallback = (document, status) => {
       this.#debug(`Logout result ... ${status}`);
       const failed = status !== SOAPProxy.OK;
       this.#ZUKStop(callback, failed ? { code: status, comment: text('comment')(document) } : undefined);
-    });
+    };
+    this.getApiFwk().logout(this.#session.current(answered));
+    this.#session.leave();
+  }
+
+  /** What was begun before counts no more, and nobody waits any longer for the answer to a logout. */
+  #beginAnew(): void {
+    this.#session.outdate();
+    const callback = this.#onLoggedOut;
+    this.#onLoggedOut = undefined;
+    callback?.();
   }
 
   @operation()
   #ZUKStop(cb?: () => void, error?: Notice): void {
-    this.#keepAlive.stopReachabilityTest();
-    this.#keepAlive.breakAndDoNotRestartKeepAlive();
+    this.#onLoggedOut = undefined;
     this.#session.restart('stopped');
     this.#debug('ZUKStop  sessionId is reset to null => clean is OK ; no more reconnection');
-    for (const client of this.allClients()) client.stop?.();
     this.getHub().send('ZUK.logout', { ...error, cb });
   }
 
@@ -223,6 +238,7 @@ export class ZUKCore extends ClientRegistry {
   // Finding the services
 
   startLocators(serverDomain?: string, publicInfo?: PublicInfo, isReconnect?: boolean): void {
+    this.#beginAnew();
     this.#discovery.startLocators(serverDomain, publicInfo, isReconnect);
   }
   getRESTLocators(onResultSuccess?: () => void): void {

@@ -26,10 +26,8 @@ export class Addresses {
   public = { server: '', username: '', pwd: '', request: '' as PublicStage };
   /** Where discovery starts. */
   baseUrl = PAGE;
-  /** The base of the web services. */
+  /** The base of the web services, SOAP and REST, on the connection in use. */
   serverURL = '';
-  /** The base of the connection in use. */
-  serverURL2 = '';
   /** The roots of the web services, each the first of its kind that was found. */
   webServices: Pair = {};
   sessionServer: Pair = {};
@@ -40,24 +38,22 @@ export class Addresses {
   readonly #names = new Set<string>();
 
   /** The servers that a new start names. True when they are others than before: what was found there is forgotten. */
-  startWith(server: string, gate?: PublicInfo): boolean {
+  startWith(address?: string, gate?: Partial<PublicInfo>): boolean {
+    const server = nameOf(address);
     const isOther = this.#names.size > 0 && !this.#names.has(server);
     if (isOther) this.#forget();
     this.#names.add(server);
     this.server = server;
     if (gate) {
-      this.#names.add(gate.server);
-      this.public = { server: gate.server, username: gate.username, pwd: gate.password, request: '' };
+      // The host passes on what its user has filled in.
+      const { username, password } = gate;
+      this.public = { server: nameOf(gate.server), username: username ?? '', pwd: password ?? '', request: '' };
+      this.#names.add(this.public.server);
     }
     this.public.request = '';
-    this.baseUrl = server ? `https://${server}` : PAGE;
-    this.connectTo(this.baseUrl);
+    this.baseUrl = server ? secure(server) : PAGE;
+    this.serverURL = this.baseUrl;
     return isOther;
-  }
-
-  connectTo(url: string): void {
-    this.serverURL = url;
-    this.serverURL2 = url;
   }
 
   #forget(): void {
@@ -77,7 +73,7 @@ export class Addresses {
   isPublicAdressUsed(): boolean {
     if (!this.hasPublicAdressInfos()) return false;
     const { server, request } = this.public;
-    return request !== '' || (withoutScheme(this.serverURL2) === server && server !== this.server);
+    return request !== '' || (this.serverURL === secure(server) && server !== this.server);
   }
 
   get_PUBLIC_ADDRESS_INFOS(): Credentials | undefined {
@@ -92,12 +88,13 @@ export class Addresses {
   }
 }
 
-export function withoutScheme(url: string): string {
-  return url.replace(/^https?:\/\//i, '');
+/** One server has one name, however it was typed: names are compared with those in addresses. */
+function nameOf(address: string | null | undefined): string {
+  return (address ?? '').replace(/^https?:\/\//i, '').toLowerCase();
 }
 
 export function secure(server: string): string {
-  return `https://${withoutScheme(server)}`;
+  return `https://${server}`;
 }
 
 /** An address below a server's base. */

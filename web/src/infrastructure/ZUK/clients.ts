@@ -61,6 +61,8 @@ export interface ServiceClient {
   init?(core: ZUKCore): void;
   /** Discovery has found the service. */
   setUp?(url: string, core: ZUKCore, version: string): void;
+  /** The service is another server's from now on. */
+  tearDown?(): void;
   setUpTelephony?(url: string): void;
   setUpTelephonyState?(url: string): void;
   setUpTelephonyDevices?(url: string): void;
@@ -104,8 +106,12 @@ class Registry {
     return this.#clients.values();
   }
 
-  /** New clients know nothing of the former server. */
+  /** New clients know nothing of the former server, and the old ones send it nothing more. */
   rebuildClients(): void {
+    for (const client of this.#clients.values()) {
+      client.stop?.();
+      client.tearDown?.();
+    }
     this.#clients = new Map(Object.entries(CLIENTS).map(([name, Client]) => [name, new Client()]));
   }
 }

@@ -8,6 +8,7 @@ import { newAccount } from './account';
 import { type Addresses, below, hostOf, PAGE, secure } from './addresses';
 import { listQorServices, REST_SERVICES, SESSION_SERVER } from './clients';
 import type { RestError } from './HTTPProxy';
+import type { Topics } from './hub';
 import type { KeepAlive } from './keepAlive';
 import { type Credentials, SOAPProxy, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import type { Session } from './session';
@@ -96,9 +97,10 @@ export class Discovery {
       if (former) this.#debug(`Set empty USER_INFOS to reinitialize previous login parameter ${former}`);
       this.#session.account = newAccount();
     }
-    if (this.#addresses.startWith(serverDomain ?? '', publicInfo)) this.#forgetServer();
+    if (this.#addresses.startWith(serverDomain, publicInfo)) this.#forgetServer();
     this.#restAttempts = 0;
     this.#session.restart(isReconnect ? 'due' : 'none');
+    this.#session.isFindingServices = true;
     this.#locator.setUp(this.#addresses.baseUrl);
     this.#awaited = this.#locator.getNbrOfAsk();
     this.#askTags();
@@ -130,7 +132,7 @@ export class Discovery {
       this.#locator.getServicesLocations(requester, tags.filter(isTagInQorServices), this.#session.current(answered));
     } else if (!document) {
       const code = 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS';
-      this.#session.hub.send('ZUK.login_error', { code, comment: 'The answer carried no document' });
+      this.#end('ZUK.login_error', { code, comment: 'The answer carried no document' });
     } else if (this.#addresses.hasPublicAdressInfos()) this.#tryPublicAddress(document, detail);
     else if (document.status === 0) this.processServicesError('UNREACHABLE', document, UNREACHABLE);
     else this.processServicesError('LOCATOR_SERVICE_TAGS', document, detail);
@@ -144,7 +146,7 @@ export class Discovery {
     if (gate.request === '' && (!status || locked || status === 405)) {
       gate.request = 'PublicAddressLocator';
       const url = secure(gate.server);
-      this.#addresses.connectTo(url);
+      this.#addresses.serverURL = url;
       this.#locator.setPublicUrl(url);
       this.#askTags();
     } else if (gate.request === 'PublicAddressLocator' && status === 0) {
@@ -175,7 +177,7 @@ export class Discovery {
     if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressLogin';
     const found = () => {
       this.#debug(`final_urls : ${JSON.stringify({ final_urlsTab })}`);
-      this.#session.hub.send('ZUK.locators_loaded', { final_urlsTab });
+      this.#end('ZUK.locators_loaded', { final_urlsTab });
     };
     if (this.#core.isVersionIsSuperiorOrEqualsToVersion8_1()) this.#askServerInfo(found);
     else found();
@@ -195,7 +197,7 @@ export class Discovery {
     addresses.isRemoteWorker = addresses.isPublicAdressUsed();
     const final_url = addresses.isRemoteWorker ? publicUrl : privateUrl;
     const host = hostOf(final_url);
-    if (serviceName === 'ZukApiFramework' && host) addresses.connectTo(`https://${host}`);
+    if (serviceName === 'ZukApiFramework' && host) addresses.serverURL = secure(host);
     const client = this.#core.client(listQorServices.find(({ tag }) => tag === serviceName)?.client);
     if (client) client.setUp?.(final_url, this.#core, serviceVersion);
     else if (isSessionServer) addresses.sessionServer = { privateURL: privateUrl, publicURL: publicUrl };
@@ -241,12 +243,11 @@ export class Discovery {
 
   /** Reports a question that failed, unless another answer to it may still come. */
   processServicesError(name: string, document: SoapDocument | undefined, detail: HttpAnswer | string): void {
-    const { hub } = this.#session;
     const { serverURL } = this.#addresses;
     const { resultCode, comment } = serviceError(document);
     if (resultCode && resultCode !== SOAPProxy.UNSENT) {
       this.#debug(`ERROR ${name}, docError : ${JSON.stringify({ resultCode, comment })}`);
-      hub.send('ZUK.login_error', { code: resultCode, comment, serverURL });
+      this.#end('ZUK.login_error', { code: resultCode, comment, serverURL });
       return;
     }
     if (name.includes('LOCATOR_SERVICE') && --this.#awaited > 0) {
@@ -255,8 +256,13 @@ export class Discovery {
     }
     const reason = typeof detail === 'string' ? detail : 'The answer carried no result code';
     this.#debug(`ERROR ${name} : ${reason}`);
-    hub.send('ZUK.login_error', { code: `SERVER_FAILURE_${name}`, comment: reason, serverURL });
     if (name === 'UNREACHABLE') this.#keepAlive.startReachabilityTest();
+    this.#end('ZUK.login_error', { code: `SERVER_FAILURE_${name}`, comment: reason, serverURL });
+  }
+
+  #end<K extends 'ZUK.locators_loaded' | 'ZUK.login_error'>(topic: K, data: Topics[K]): void {
+    this.#session.isFindingServices = false;
+    this.#session.hub.send(topic, data);
   }
 
   /** Finds the REST services and sets their clients up. */
@@ -281,7 +287,7 @@ export class Discovery {
   @operation({ name: 'onRESTServicesLocationsResultSuccess' })
   #onRestServices(answer: unknown, onResultSuccess?: () => void): void {
     const listed = isRecord(answer) && Array.isArray(answer['services']) ? answer['services'].filter(isRecord) : [];
-    const base = below(this.#addresses.serverURL2, '/api/rest/');
+    const base = below(this.#addresses.serverURL, '/api/rest/');
     const urls = REST_SERVICES.map(({ name }) => {
       if (!name) return `${base}locator/servers`;
       const service = listed.find(({ serviceName }) => serviceName === name);

@@ -6,8 +6,8 @@ import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { timerObj } from '../timers';
 import { text } from '../xmlReader';
-import { type Addresses, below, secure, withoutScheme } from './addresses';
-import { SOAPProxy, type SoapDocument, serviceError } from './SOAPProxy';
+import { type Addresses, below, secure } from './addresses';
+import { SOAPProxy, type SOAPRequest, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import { type AfterLogin, GIVEN_UP, type Session } from './session';
 import { ZUKPROTOCOL_API_DIR } from './soapClient';
 import type { ZUKApiFwk } from './ZUKApiFwk';
@@ -110,11 +110,9 @@ export class KeepAlive {
       this.breakAndDoNotRestartKeepAlive();
     } else {
       this.#info(`ZUKCore::doKeepAlive() in order to maintain the Active ZUK session ; Session Id=${state.id}`);
-      this.#framework().restartSessionTimer(
-        state.id,
-        (document, status) => finish(this.onKeepAliveResult(document, status) ? undefined : serviceError(document)),
-        true,
-      );
+      const answered: SoapCallback = (document, status) =>
+        finish(this.onKeepAliveResult(document, status) ? undefined : serviceError(document));
+      this.#framework().restartSessionTimer(state.id, this.#session.current(answered), true);
     }
     return undefined;
   }
@@ -122,6 +120,10 @@ export class KeepAlive {
   /** Replaces a lost session. There is one login at a time: who comes meanwhile waits for it. */
   relogin(afterLogin: AfterLogin, keepAlive = false): void {
     if (this.#session.joinLogin(afterLogin)) return;
+    if (this.#session.isFindingServices) {
+      afterLogin(GIVEN_UP);
+      return;
+    }
     const handle = (document: SoapDocument | undefined, status: string) => this.onKeepAliveResult(document, status);
     this.#session.logIn(handle, keepAlive, afterLogin);
   }
@@ -176,12 +178,13 @@ export class KeepAlive {
 
   /** What the transport reports after a request's own callback. */
   @operation()
-  onError(code: string, errorText: string, answer?: HttpAnswer): void {
+  onError(code: string, errorText: string, answer: HttpAnswer | undefined, request: SOAPRequest): void {
     this.#debug(`Houston we have a problem: ${code}${errorText && ` - ${errorText}`}`);
     const { hub, state, sid } = this.#session;
     const unknown = errorText.startsWith('No framework session in API with this ID');
-    // A session that is known to be lost has been announced.
-    if (typeof state === 'object' && (code === BAD_SESSION || (code === 'ERROR_UNEXPECTED' && unknown))) {
+    // A session that is known to be lost has been announced, and a late answer may tell of a former one.
+    const isLost = typeof state === 'object' && request.isOfSession(state.id);
+    if (isLost && (code === BAD_SESSION || (code === 'ERROR_UNEXPECTED' && unknown))) {
       logger.warn(this.logCategory, `The session is no longer known : ${sid}`);
       this.#session.set('due');
       hub.send('ZUK.login_error', { code: BAD_SESSION, comment: `Bad sessionId: ${errorText}` });
@@ -211,11 +214,11 @@ export class KeepAlive {
   }
 
   #switchBetweenServers(): void {
-    const { server, public: gate, serverURL2, isRemoteWorker } = this.#addresses;
-    this.#debug(`switchBetweenServers() : isRemoteWorker : ${isRemoteWorker}, serverURL2 : ${serverURL2}`);
-    const current = withoutScheme(serverURL2);
-    if (current === server) this.#ping(gate.server, { Authorization: basicAuthorization(gate.username, gate.pwd) });
-    if (current === gate.server) this.#ping(server);
+    const { server, public: gate, serverURL, isRemoteWorker } = this.#addresses;
+    this.#debug(`switchBetweenServers() : isRemoteWorker : ${isRemoteWorker}, serverURL : ${serverURL}`);
+    const pass = { Authorization: basicAuthorization(gate.username, gate.pwd) };
+    if (serverURL === secure(server)) this.#ping(gate.server, pass);
+    if (serverURL === secure(gate.server)) this.#ping(server);
   }
 
   /** Asks the other address for the server; when it answers there, a fresh start is due. */

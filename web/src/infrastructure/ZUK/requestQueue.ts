@@ -17,8 +17,8 @@ export interface WebFailure {
 /** One HTTP request and what becomes of its answer. The two handlers don't throw. */
 export interface WebRequest<T = unknown> {
   readonly http: HttpRequest;
-  /** Asked just before the request leaves. */
-  headers(): Record<string, string>;
+  /** Nothing but its own time-out cancels it. */
+  readonly lasting?: boolean;
   /** Reads the body of a successful answer. When it throws, the request has failed. */
   read(answer: HttpAnswer): T;
   onSuccess(value: T, answer: HttpAnswer): void;
@@ -51,8 +51,7 @@ const LAST_ID = 200;
 
 /** Sends a request past every queue. `completed` runs after its handler, with "success" or the word for the failure. */
 export function exchange<T>(request: WebRequest<T>, completed?: (word: string) => void): HttpCall {
-  const headers = { ...request.http.headers, ...request.headers() };
-  return platform().http.send({ ...request.http, headers }, (answer) => completed?.(deliver(request, answer)));
+  return platform().http.send(request.http, (answer) => completed?.(deliver(request, answer)));
 }
 
 function deliver<T>(request: WebRequest<T>, answer: HttpAnswer): string {
@@ -75,7 +74,7 @@ function deliver<T>(request: WebRequest<T>, answer: HttpAnswer): string {
 /** Lets three requests of a transport run at once, aborts those that get no answer, and can drop all. */
 export class CWebRequestQueue {
   readonly #policy: QueuePolicy;
-  readonly #waiting: Queued[] = [];
+  #waiting: Queued[] = [];
   /** Each holds one of the slots. */
   readonly #running = new Set<Queued>();
   readonly #retries = new Set<timerObj>();
@@ -99,19 +98,23 @@ export class CWebRequestQueue {
     } else this.#enqueue(request as WebRequest, false);
   }
 
-  /** Cancels what waits and what runs, and forgets what waits to be sent again. */
+  /** Cancels what waits and what runs, and forgets what waits to be sent again. Lasting requests stay. */
   clearAll(): void {
     if (this.#clearing) return;
     this.#clearing = true;
     this.#log('clearAll');
     try {
-      for (let queued = this.#waiting.shift(); queued; queued = this.#waiting.shift()) this.#cancel(queued);
-      for (const queued of [...this.#running]) if (!queued.answered) this.#cancel(queued);
+      const cancelled = [...this.#waiting, ...this.#running].filter(
+        ({ request, answered }) => !request.lasting && !answered,
+      );
+      this.#waiting = this.#waiting.filter(({ request }) => request.lasting);
+      for (const queued of cancelled) this.#cancel(queued);
       for (const timer of this.#retries) timer._clearTimeout('clearAll');
       this.#retries.clear();
     } finally {
       this.#clearing = false;
     }
+    this.#startNext();
   }
 
   #enqueue(request: WebRequest, isRetry: boolean): void {
@@ -124,9 +127,14 @@ export class CWebRequestQueue {
   }
 
   #startNext(): void {
-    if (this.#clearing || this.#running.size >= MAX_REQUEST_PENDING) return;
-    const queued = this.#waiting.shift();
-    if (!queued) return;
+    while (!this.#clearing && this.#running.size < MAX_REQUEST_PENDING) {
+      const queued = this.#waiting.shift();
+      if (!queued) return;
+      this.#start(queued);
+    }
+  }
+
+  #start(queued: Queued): void {
     this.#running.add(queued);
     queued.startTime = Date.now();
     this.#log(`request [id : ${queued.id}] leaves`);
@@ -177,7 +185,7 @@ export class CWebRequestQueue {
       return;
     }
     const timer = this.#timer(`m_retryTimeoutObj req [id : ${id}]`);
-    this.#retries.add(timer);
+    if (!request.lasting) this.#retries.add(timer);
     timer._setTimeout(() => {
       this.#retries.delete(timer);
       this.#enqueue({ ...request, http: { ...request.http, url: `${request.http.url}?_retry=1` } }, true);

@@ -22,6 +22,8 @@ export class Session {
   readonly logName = 'ZUKCore';
   readonly hub = new Hub();
   account = newAccount();
+  /** The services are being looked for. A login would cancel the search, and doesn't know yet where to go. */
+  isFindingServices = false;
   readonly #framework: () => ZUKApiFwk;
   #state: SessionState = 'none';
   /** Those who wait for the login under way; none while there is no login. */
@@ -42,18 +44,20 @@ export class Session {
   }
 
   set(state: SessionState): void {
-    this.#change(state, outward(state) !== this.sid);
+    if (outward(state) === this.sid) this.#keep(state);
+    else this.#change(state);
   }
 
   /** A new start, or the end: what was asked before counts no more, a login under way included. */
   restart(state: 'none' | 'stopped' | 'due'): void {
     this.outdate();
-    this.#change(state, true);
+    this.isFindingServices = false;
+    this.#change(state);
   }
 
   /** The session is being logged out: nothing more is asked in its name, but what has been asked goes on. */
   leave(): void {
-    this.#keep('stopped');
+    this.#change('stopped', false);
   }
 
   /** From now on the steps made by `current` do nothing. */
@@ -61,12 +65,11 @@ export class Session {
     this.#start++;
   }
 
-  /** The step, for as long as no new start and no end has come; the other one afterwards. */
-  current<A extends unknown[]>(step: (...args: A) => void, afterwards?: () => void): (...args: A) => void {
+  /** The step, for as long as no new start and no end has come. */
+  current<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
     const start = this.#start;
     return (...args) => {
       if (start === this.#start) step(...args);
-      else afterwards?.();
     };
   }
 
@@ -97,11 +100,11 @@ export class Session {
     return this.#waiting !== undefined;
   }
 
-  /** With a new session, what was asked for the former one is cancelled and a login under way is given up. */
-  #change(state: SessionState, isNew: boolean): void {
-    const waiting = isNew ? this.#waiting : undefined;
-    if (isNew) {
-      this.#waiting = undefined;
+  /** Gives a login under way up, and mostly cancels what was asked in the former session's name. */
+  #change(state: SessionState, cancels = true): void {
+    const waiting = this.#waiting;
+    this.#waiting = undefined;
+    if (cancels) {
       logger.debug(this.logCategory, `setUSER_INFOS : cancel the requests that were made for the session ${this.sid}`);
       SOAPProxy.clearAll();
     }

@@ -64,6 +64,11 @@ export abstract class SoapClient {
     this.namespace = this.#chooseNamespace(version, core);
   }
 
+  /** Whatever it still has in mind is no longer sent. */
+  tearDown(): void {
+    this.core = undefined;
+  }
+
   /** Asks for an action. The content follows session and user in the request; the reader gets the successful answer. */
   protected call<T>(
     action: string,
