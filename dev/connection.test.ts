@@ -146,8 +146,12 @@ test.each([0, 0.5])('another user who signs in %s s after a logout gets nothing 
   await logIn();
   const first = company.session.pipe;
   news();
-  // The old session's end is confirmed late.
+  // Both servers hear late of the old session's end.
   company.session.answer('signout', (_command, reply) => setTimeout(() => reply.send(200, 'OK'), 20_000));
+  const handle = company.handle.bind(company);
+  vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
+    setTimeout(() => handle(request, reply), request.headers['soapaction'] === 'logout' ? 30_000 : 0);
+  });
   root.connectManager.logout();
   await seconds(delay);
   root.connectManager.login('bo', 'pw', false, undefined, PRIVATE);
@@ -155,7 +159,7 @@ test.each([0, 0.5])('another user who signs in %s s after a logout gets nothing 
   expect(news()).toEqual(['Disconnect LOGOUT logout', 'ServersInfosLoaded', 'ConnectSuccess bo again']);
   expect(company.session.pipe).not.toBe(first);
   await seconds(600);
-  expect(news()).toEqual([]);
+  expect([news(), company.web.sessions]).toEqual([[], [expect.stringContaining('bo')]]);
 });
 
 test.each([0.002, 0.01, 0.05, 1])('a logout %s s into a login ends signed out', async (delay) => {
