@@ -236,6 +236,19 @@ test.each([
   expect([told, done.mock.calls, services.sessions]).toEqual([[], [[]], [core.getSID()]]);
 });
 
+test('a logout that gets no answer ends by itself, and still reaches the server', async () => {
+  await signIn();
+  told = [];
+  const answer = hold('logout');
+  core.stop();
+  await wait(9);
+  expect([told, core.getSID()]).toEqual([[], undefined]);
+  await wait(2);
+  answer();
+  await wait(1);
+  expect([told, services.sessions]).toEqual([['logout timeout'], []]);
+});
+
 test('a keep-alive of a lost session says nothing of the one that has replaced it', async () => {
   await signIn();
   const answer = hold('restartSessionTimer');

@@ -14,12 +14,14 @@ import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
 import type { Hub, Notice } from './hub';
 import { type HostTimer, KeepAlive, type KeepAliveDone } from './keepAlive';
-import { SOAPProxy, type SoapCallback, type SoapDocument } from './SOAPProxy';
+import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { Session } from './session';
 import { ranksAbove } from './versions';
 
 /** Seconds after which the server ends an idle session. */
 const SESSION_TIMER = 1800;
+/** Milliseconds for which a logout is waited for: the server may be out of reach, and another address of it in reach. */
+const LONGEST_LOGOUT = 10_000;
 
 /**
  * The session with the server's web services: finds them, logs in, holds the session open and replaces a lost one. It
@@ -185,13 +187,14 @@ export class ZUKCore extends ClientRegistry {
       return;
     }
     this.#onLoggedOut = callback;
-    const answered: SoapCallback = (document, status) => {
+    const answered = this.#session.current((document: SoapDocument | undefined, status: string) => {
       this.#debug(`Logout result ... ${status}`);
       const failed = status !== SOAPProxy.OK;
       this.#ZUKStop(callback, failed ? { code: status, comment: text('comment')(document) } : undefined);
-    };
-    this.getApiFwk().logout(this.#session.current(answered));
+    });
+    this.getApiFwk().logout(answered);
     this.#session.leave();
+    setTimeout(() => answered(undefined, 'timeout'), LONGEST_LOGOUT);
   }
 
   /** What was begun before counts no more, and nobody waits any longer for the answer to a logout. */
@@ -199,7 +202,7 @@ export class ZUKCore extends ClientRegistry {
     this.#session.outdate();
     const callback = this.#onLoggedOut;
     this.#onLoggedOut = undefined;
-    callback?.();
+    if (callback) guard(this, 'stop', callback)();
   }
 
   @operation()

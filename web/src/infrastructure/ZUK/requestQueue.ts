@@ -92,7 +92,7 @@ export class CWebRequestQueue {
   }
 
   send<T>(request: WebRequest<T>): void {
-    if (this.#clearing) {
+    if (this.#clearing && !request.lasting) {
       this.#log(`send refused while the queue is cleared : ${request.http.url}`);
       request.onFailure(failureOf('clearAllInProgress'));
     } else this.#enqueue(request as WebRequest, false);

@@ -103,12 +103,14 @@ export class Session {
   /** Gives a login under way up, and mostly cancels what was asked in the former session's name. */
   #change(state: SessionState, cancels = true): void {
     const waiting = this.#waiting;
+    const former = this.sid;
     this.#waiting = undefined;
+    // Those who hear that their request is cancelled may log out at once, or log in.
+    this.#keep(state);
     if (cancels) {
-      logger.debug(this.logCategory, `setUSER_INFOS : cancel the requests that were made for the session ${this.sid}`);
+      logger.debug(this.logCategory, `setUSER_INFOS : cancel the requests that were made for the session ${former}`);
       SOAPProxy.clearAll();
     }
-    this.#keep(state);
     this.#goOn(waiting, GIVEN_UP);
   }
 
