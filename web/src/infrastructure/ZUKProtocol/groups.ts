@@ -1,11 +1,10 @@
-import type { ServiceError } from '../outcome';
+import type { Answered, Finished } from '../outcome';
 import type { MemberRole } from '../records/groups';
 import type { ZUKCore } from '../ZUK/ZUKCore';
 import type { RoleChange } from '../ZUK/ZUKRestGroups';
 import type { ZUKSupervision } from '../ZUK/ZUKSupervision';
 import { client, gated, type Road, sinceApi8_02, sinceProduct11 } from './members';
 
-type Changed = (error?: ServiceError) => void;
 type Participant = RoleChange['participant'];
 
 const rest = client((core) => core.getGroupsRest());
@@ -22,8 +21,7 @@ export const groups = {
   }),
   getGroupMode: gated(
     sinceProduct11(
-      (core, _groupId: string, callback?: (mode?: string, error?: ServiceError) => void) =>
-        core.getGroupsRest().getGroupMode(callback),
+      (core, _groupId: string, callback?: Answered<string>) => core.getGroupsRest().getGroupMode(callback),
       sinceApi8_02(soap('getGroupMode'), (_core, _groupId, callback?) => callback?.()),
     ),
     { step: 'getSupervisionGroupMode_callback' },
@@ -35,7 +33,7 @@ export const groups = {
         core: ZUKCore,
         groupId: string,
         role: MemberRole | undefined,
-        callback: Changed | undefined,
+        callback: Finished | undefined,
         participant: Participant,
       ) => core.getGroupsRest().changeRoleForGroup(groupId, [{ participant, role }], callback),
       soap('loginGroup'),
@@ -43,14 +41,14 @@ export const groups = {
   ),
   logoffGroup: gated(
     sinceProduct11(
-      (core: ZUKCore, groupId: string, callback: Changed | undefined, participant: Participant) =>
+      (core: ZUKCore, groupId: string, callback: Finished | undefined, participant: Participant) =>
         core.getGroupsRest().changeRoleForGroup(groupId, [{ participant }], callback),
       soap('logoffGroup'),
     ),
   ),
   refreshSupervised: gated(
     sinceProduct11(
-      (core: ZUKCore, _groupId: string, callback?: Changed) => core.getGroupsRest().refreshGroups(callback),
+      (core: ZUKCore, _groupId: string, callback?: Finished) => core.getGroupsRest().refreshGroups(callback),
       soap('refreshSupervised'),
     ),
   ),

@@ -1,5 +1,5 @@
 import { yesterdayAtMidnight } from '../dates';
-import type { ServiceError } from '../outcome';
+import type { Failed } from '../outcome';
 import { asFirst, client, connected, gated, listenForGood, needingCore, sinceApi8, withCore } from './members';
 
 const calls = client((core) => core.getComLogs());
@@ -8,8 +8,6 @@ const summary = client((core) => core.getEventSummary());
 
 /** The records that a load asks for. */
 const limit = 200;
-
-type Failed = (error: ServiceError) => void;
 
 /** What has happened: calls and messages, and what of them waits for the user. */
 export const history = {

@@ -1,12 +1,10 @@
 import type { KeyedRecord } from '../data';
-import type { ServiceError } from '../outcome';
+import type { Answered, ServiceError } from '../outcome';
 import { asFirst, asSecond, gated, type Member, refuse } from './members';
-
-type TextsCallback = (texts: KeyedRecord<string> | undefined, error?: ServiceError) => void;
 
 function reading(name: string, operation: 'getRights' | 'getProfile') {
   return gated(
-    (core, callback?: TextsCallback) => {
+    (core, callback?: Answered<KeyedRecord<string>>) => {
       const profile = core.getUserProfile();
       if (profile) profile[operation](callback);
       else {
