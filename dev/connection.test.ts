@@ -1,5 +1,7 @@
+import { queryObjects } from 'node:v8';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type HostEvent, type Middleware, seconds, startMiddleware } from './middlewareTesting';
+import { line } from './server/sessionServer';
 import { GATE, PRIVATE } from './server/webServices';
 
 let company: Middleware['company'];
@@ -21,8 +23,8 @@ function hear({ name, data }: HostEvent) {
 
 let continueLogin: () => void;
 
-beforeEach(async () => {
-  const middleware = await startMiddleware();
+async function start(address?: string) {
+  const middleware = await startMiddleware({ address });
   ({ company, root, host } = middleware);
   heard = [];
   middleware.follow(
@@ -38,7 +40,10 @@ beforeEach(async () => {
   middleware.follow('systemManager', 'onSystemMgr_initApplication');
   middleware.onEvent(hear);
   continueLogin = () => root.connectManager.login_After_GetServers();
-});
+  return middleware;
+}
+
+beforeEach(() => start());
 afterEach(() => {
   vi.useRealTimers();
 });
@@ -200,4 +205,239 @@ test('a remote worker comes through the public address', async () => {
   expect(news().at(-1)).toBe('ConnectSuccess al');
   expect(root.connectManager.isRemoteWorker()).toBe(true);
   expect(host.log.join()).not.toContain(GATE.password);
+});
+
+test.each([
+  ['web services', 'zukOnly', 'ConnectSuccess', 'enableQadConnectionMode'],
+  ['session server', 'qadOnly', 'ConnectSuccess al', 'enableZukConnectionMode'],
+] as const)('the %s alone connect a user, and the other channel can join', async (_name, only, success, enable) => {
+  await start(`&${only}=1`);
+  await logIn();
+  await seconds(20);
+  expect(news()).toEqual(['ServersInfosLoaded', success]);
+  expect([company.web.sessions.length, company.session.count('signin')]).toEqual(only === 'zukOnly' ? [1, 0] : [0, 1]);
+  root.connectManager[enable]();
+  company.web.loseSessions();
+  await seconds(300);
+  expect(news().at(-1)).toBe('ConnectSuccess al again');
+  await start(`&${only}=1`);
+  await logIn();
+  root.connectManager.logout();
+  await seconds(60);
+  expect(news().at(-1)).toBe('Disconnect LOGOUT logout');
+});
+
+test('each channel can be switched off and on again, but brings nobody back who has logged out', async () => {
+  const { connectManager } = root;
+  await logIn();
+  news();
+  connectManager.disableQadConnectionMode();
+  expect(news()).toEqual(['Disconnect QAD_BREAKDOWN eventPipe_Manualy_Stopped', 'Disconnect QAD_STOP stop']);
+  connectManager.enableQadConnectionMode();
+  await seconds(10);
+  expect(news()).toEqual(['ConnectSuccess al again kept']);
+  connectManager.setConnectionMode({ qad: true });
+  await seconds(10);
+  expect([news(), connectManager.getConnectionMode()]).toEqual([['Disconnect LOGOUT logout'], { qad: true }]);
+  connectManager.enableZukConnectionMode();
+  await seconds(10);
+  expect(news()).toEqual(['ConnectSuccess al again']);
+  connectManager.logout();
+  await seconds(10);
+  const count = company.session.count('signin');
+  connectManager.enableKeepAlive();
+  connectManager.disableQadConnectionMode();
+  connectManager.enableQadConnectionMode();
+  await seconds(600);
+  expect([news(), company.session.count('signin')]).toEqual([
+    ['Disconnect LOGOUT logout', 'Disconnect QAD_STOP stop'],
+    count,
+  ]);
+});
+
+test('a guest joins a conference on the session server alone, and never as a former user', async () => {
+  await logIn();
+  root.connectManager.logout();
+  news();
+  const join = (accessCode: string) =>
+    root.connectManager.joinConfUsingAccessCode('Guest', { accessCode, phone: '5001', webPassword: 'geheim' });
+  join('900000');
+  await seconds(5);
+  expect(news()).toContain('ConnectError QAD 4009');
+  join(company.accessCode);
+  await seconds(5);
+  expect(news()).toEqual(['ConnectSuccess Guest again']);
+  const joined = company.session.commands.filter(({ action }) => action === 'conference1').at(-1);
+  expect(joined?.fields).toMatchObject({ username: 'Guest', dial: '1', phone: '5001', web_password: 'geheim' });
+  expect(host.log.join()).not.toMatch(new RegExp(`geheim|900000|${company.accessCode}`));
+
+  // The pipe comes back, but never speaks.
+  company.session.answer('open_server_interface', (_command, reply) => reply.send(500));
+  company.session.pipe?.cut();
+  await seconds(600);
+  expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectError QAD']);
+  const users = company.session.commands
+    .filter(({ action }) => action === 'signin')
+    .map(({ fields }) => fields['userid']);
+  expect(users).toEqual([undefined, 'Guest', 'Guest']);
+});
+
+test('network changes within six seconds give one check of each channel, and none during a relogin', async () => {
+  const { connectManager } = root;
+  const checks = () => [
+    company.requests.filter(({ body }) => body.includes('restartSessionTimerRequest')).length,
+    company.session.count('prepare_for_relogin'),
+  ];
+  connectManager.checkNetworkConnection();
+  await logIn();
+  const [before = 0] = checks();
+  for (const _ of [1, 2, 3]) {
+    connectManager.checkNetworkConnection();
+    await seconds(1);
+  }
+  expect(checks()).toEqual([before, 0]);
+  await seconds(5);
+  expect(checks()).toEqual([before + 1, 1]);
+  connectManager.zukConnectionState = 'locatorsreceivedreconnecting';
+  connectManager.checkNetworkConnection();
+  await seconds(10);
+  expect(checks()).toEqual([before + 1, 1]);
+});
+
+/** The session server lets nobody in any more. */
+function refuseSignIns(...reason: string[]) {
+  const signIn = company.session.answerOf('signin');
+  company.session.answer('signin', (command, reply) => {
+    signIn(command, reply);
+    company.session.greeting = [company.session.greeting[0] as string, line('LoginFailed', ...reason)];
+  });
+  return () => company.session.answer('signin', signIn);
+}
+
+test('a refused sign-in is told once, and repeated with the next web-service session only', async () => {
+  const accept = refuseSignIns('operator', 'user_unknown');
+  await logIn();
+  company.session.pipe?.end();
+  await seconds(2000);
+  expect([news(), company.session.count('signin')]).toEqual([['ServersInfosLoaded', 'ConnectError QAD'], 1]);
+  accept();
+  company.web.loseSessions();
+  await seconds(300);
+  expect(news().at(-1)).toBe('ConnectSuccess al');
+
+  refuseSignIns('operator', 'user_unknown');
+  company.session.pipe?.cut();
+  await seconds(2000);
+  expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectError QAD']);
+  accept();
+  company.web.loseSessions();
+  await seconds(300);
+  expect(news().at(-1)).toBe('ConnectSuccess al again');
+});
+
+test('a refusal without a reason is tried forty times more', async () => {
+  await logIn();
+  refuseSignIns();
+  news();
+  company.session.pipe?.cut();
+  await seconds(4000);
+  const told = news();
+  expect(told.filter((event) => event === 'Disconnect QAD QAD_CAN_NOT_SIGIN')).toHaveLength(40);
+  expect(told.slice(-2)).toEqual(['ConnectError QAD QAD_CAN_NOT_SIGIN', 'Disconnect LOGOUT logout']);
+});
+
+test('a new search for the servers takes the place of a slow REST session', async () => {
+  await logIn();
+  news();
+  const hello = company.route('/UnifiedLogin/hello', (_request, reply) => {
+    const cookie = `rest=${company.web.sessions.at(-1)}; Path=/`;
+    setTimeout(() => reply.send(200, '<p>Hello</p>', { 'Set-Cookie': cookie }), 6000);
+  });
+  for (const _ of [1, 2]) {
+    root.connectManager.getServers(PRIVATE, undefined, true);
+    await seconds(2);
+  }
+  await seconds(60);
+  hello();
+  expect(news().slice(-2)).toEqual(['ServersInfosLoaded', 'ConnectSuccess al again']);
+});
+
+test('a pipe that breaks before the success is told delays it, and everything loads then', async () => {
+  const signIn = company.session.answerOf('signin');
+  company.session.answer('signin', (command, reply) => {
+    signIn(command, reply);
+    company.session.answer('signin', signIn);
+    const slow = company.route('/api/services/ZukApiFramework', (_request, answer) => {
+      slow();
+      setTimeout(() => answer.send(200, '<answer><resultCode>SUCCESS</resultCode></answer>'), 2000);
+    });
+    setTimeout(() => company.session.pipe?.cut(), 1000);
+  });
+  await logIn();
+  await seconds(60);
+  expect(news()).toEqual(['ServersInfosLoaded', 'Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectSuccess al']);
+});
+
+test.each([
+  ['out', 'QAD_BREAKDOWN', () => root.connectManager.logout(), 'Disconnect LOGOUT logout'],
+  ['in', 'LOGOUT', () => root.connectManager.login('al', 'pw', false, undefined, PRIVATE), 'ConnectSuccess al again'],
+])('the host may log %s as soon as it hears of %s', async (_name, cause, react, last) => {
+  await logIn();
+  const { connectManager } = root;
+  let isFirst = true;
+  connectManager.subscribe(undefined, 'onConnectionMgr_Disconnect', (event) => {
+    if (isFirst && event.cause === cause) {
+      isFirst = false;
+      react();
+    }
+    return true;
+  });
+  connectManager.getServers(PRIVATE, undefined, true);
+  await seconds(600);
+  expect(news().at(-1)).toBe(last);
+});
+
+test('a located service is described even without an address', async () => {
+  const { serverInfo } = await import('../web/src/services/connectionManager/connection');
+  const describe = (final_url: string) => Object.values(serverInfo({ final_url, serviceName: 's' })).slice(2);
+  expect(['https://a.example.com:443/x', 'http://a.example.com:0/', 'https://a:8443', '', '//:'].map(describe)).toEqual(
+    [
+      ['https:', 'a.example.com', ''],
+      ['http:', 'a.example.com', ''],
+      ['https:', 'a', '8443'],
+      ['', '', ''],
+      ['', '', ''],
+    ],
+  );
+});
+
+test('a week with a break every hour leaves nothing behind', { timeout: 60_000 }, async () => {
+  await logIn();
+  const breaks = [
+    () => company.session.pipe?.cut(),
+    () => company.web.loseSessions(),
+    () => {
+      company.reachable = false;
+      setTimeout(() => {
+        company.reachable = true;
+      }, 600_000);
+    },
+  ];
+  const held = async (hours: number) => {
+    for (let hour = 0; hour < hours; hour++) {
+      await seconds(1800);
+      breaks[hour % breaks.length]?.();
+      await seconds(1800);
+      // What the test itself remembers.
+      for (const list of [host.notices, company.requests, company.session.commands, heard]) list.length = 0;
+      vi.clearAllMocks();
+    }
+    return { timers: vi.getTimerCount(), objects: queryObjects(Object, { format: 'count' }) };
+  };
+  const first = await held(1);
+  const last = await held(167);
+  expect([root.connectManager.zukConnectionState, root.connectManager.isQadConnected()]).toEqual(['loggedin', true]);
+  expect(last.timers).toBe(first.timers);
+  // A few sessions are remembered on purpose; a single object left by each break would be more.
+  expect(last.objects - first.objects).toBeLessThan(100);
 });

@@ -38,10 +38,9 @@ const EVENTS = {
 };
 const LONGEST_SIGN_IN = 60_000;
 
-const { values } = parseArgs({ options: { server: { type: 'string' }, login: { type: 'string' } } });
-const server = values.server ?? PRIVATE;
-const login = values.login ?? 'al';
-const company = values.server === undefined ? new Company() : undefined;
+const given = readOptions();
+const { server = PRIVATE, login = 'al' } = given;
+const company = given.server === undefined ? new Company() : undefined;
 const origin = await company?.listen();
 const password = company ? 'pw' : (process.env['UC_PASSWORD'] ?? (await askPassword()));
 
@@ -50,6 +49,7 @@ console.log = () => {};
 
 let root: CQOR;
 let isSignedIn = false;
+let isStopping = false;
 const phone = new Phone(onReady, onEvent);
 usePlatform(
   nodePlatform({
@@ -60,6 +60,10 @@ usePlatform(
   }),
 );
 root = new CIDroidMain(login).qor;
+// A second interrupt changes nothing: a logout ends soon, whatever the server does.
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, stop);
+// Whoever read the events has gone.
+process.stdout.on('error', stop);
 
 function onReady(): void {
   const bridge = phone.lookup('QORGap') as { subscribe(path: string, event: string): boolean };
@@ -74,22 +78,38 @@ function onEvent({ name, data }: PhoneEvent): void {
   if (name === 'onConnectionMgr_ConnectSuccess' && !isSignedIn) {
     isSignedIn = true;
     clearTimeout(tooLong);
-    untilToldToStop().then(() => root.connectManager.logout());
+    if (process.stdin.readableEnded) stop();
+    else process.stdin.resume().once('end', stop);
   }
-  if (name === 'onConnectionMgr_Disconnect' && record['cause'] === 'LOGOUT') end(0);
+  if (name === 'onConnectionMgr_Disconnect' && record['cause'] === 'LOGOUT' && isStopping) {
+    // The rest of the logout leaves first.
+    setImmediate(() => process.exit());
+  }
   if (name === 'onConnectionMgr_ConnectError' && !isSignedIn) {
-    fail(`${login} can't sign in to ${server}: ${record['comment'] || 'no reason given'} (${record['code']})`);
+    const reason = [record['comment'], record['code'] && `(${record['code']})`].filter(Boolean).join(' ');
+    giveUp(`${login} can't sign in to ${server}: ${reason || 'no reason given'}`);
   }
 }
 
 const tooLong = setTimeout(
-  () => fail(`${server} has not answered within ${LONGEST_SIGN_IN / 1000} s`),
+  () => giveUp(`${server} has not answered within ${LONGEST_SIGN_IN / 1000} s`),
   LONGEST_SIGN_IN,
 );
 
-async function untilToldToStop(): Promise<void> {
-  const closed = process.stdin.readableEnded ? undefined : once(process.stdin.resume(), 'end');
-  await Promise.race([closed, once(process, 'SIGINT'), once(process, 'SIGTERM')]);
+function stop(): void {
+  if (isStopping) return;
+  isStopping = true;
+  root.connectManager.logout();
+}
+
+function readOptions(): { server?: string; login?: string } {
+  try {
+    const { values } = parseArgs({ options: { server: { type: 'string' }, login: { type: 'string' } } });
+    if (!values.server === !values.login) return values;
+  } catch {
+    // An option that there isn't, or one without its value.
+  }
+  return giveUp('Usage: npm start [-- --server HOST --login NAME]');
 }
 
 /** Reads a line without showing it. */
@@ -97,20 +117,13 @@ async function askPassword(): Promise<string> {
   process.stderr.write(`Password of ${login}: `);
   const silent = new Writable({ write: (_piece, _encoding, done) => done() });
   const lines = createInterface({ input: process.stdin, output: silent, terminal: process.stdin.isTTY });
-  const [line = ''] = (await Promise.race([once(lines, 'line'), once(lines, 'close')])) as string[];
+  const [line] = (await Promise.race([once(lines, 'line'), once(lines, 'close')])) as string[];
   lines.close();
   process.stderr.write('\n');
-  return line;
+  return line || giveUp('No password has been given');
 }
 
-function fail(reason: string): void {
+function giveUp(reason: string): never {
   process.stderr.write(`${reason}\n`);
-  end(1);
-}
-
-function end(status: number): void {
-  process.exitCode = status;
-  company?.close();
-  // Whatever still waits for an answer has nobody left to tell.
-  setImmediate(() => process.exit());
+  process.exit(1);
 }

@@ -25,12 +25,17 @@ const GLOBAL = `<settings><global feature_set="conference">
 const USERS = `<settings><user><username>al</username><max_sched_conf_duration>7200</max_sched_conf_duration>
   <require_web_password>true</require_web_password></user></settings>`;
 
+/** The fixes that a server of today has. */
+const FIXES = '{"fixes":{"31693":"conference answers in XML"}}';
+
 const SERVICES = [serveContacts, serveDirectory, serveGroups, serveRouting, serveTelephony, serveUsers, serveVoicemail];
 
 /** A whole company: web services and a session server that know the same users. */
 export class Company extends CompanyServer {
   readonly web: WebServices;
   readonly session: SessionServer;
+  /** Lets guests into the one conference. */
+  accessCode = '912345';
 
   constructor(options?: ConstructorParameters<typeof WebServices>[1]) {
     super();
@@ -44,10 +49,20 @@ export class Company extends CompanyServer {
       line('SetUserPreferences', 'presentations_allowed=true'),
     );
     const signIn = this.session.answerOf('signin');
-    // Whoever brings a live web-service session is signed in as its user.
+    const guests = new Set<string | undefined>();
+    this.session.answer('display', ({ fields }, reply) => {
+      reply.send(200, fields['display'] === 'server_info' ? FIXES : '');
+    });
+    this.session.answer('conference1', ({ fields }, reply) => {
+      const isWelcome = fields['access_code'] === this.accessCode;
+      if (isWelcome) guests.add(fields['username']);
+      reply.send(200, isWelcome ? 'TEXT_OPENING_PRODUCT' : '<message type="error" code="4009"/>');
+    });
+    // Whoever brings a live web-service session is signed in as its user. Others have a password or are guests.
     this.session.answer('signin', (command, reply) => {
-      const id = command.fields['external_auth_cookie']?.replace('KVUCSSO=', '') ?? '';
-      const user = this.web.userOf(id);
+      const { external_auth_cookie = '', userid = '', password } = command.fields;
+      const isKnown = guests.has(userid) || (userid !== '' && this.web.passwords[userid] === password);
+      const user = this.web.userOf(external_auth_cookie.replace('KVUCSSO=', '')) ?? (isKnown ? userid : undefined);
       this.session.greeting = user
         ? [messages, line('Initialize', '11.1.2b003', user), ...rest]
         : [messages, line('LoginFailed', 'operator', 'no_login_cookie')];

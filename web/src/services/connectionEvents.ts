@@ -1,3 +1,4 @@
+import type { Value } from '../infrastructure/server';
 import type { ErrorPayload } from './errorsHandler';
 
 export interface ConnectSuccess {
@@ -10,16 +11,17 @@ export interface ConnectSuccess {
   domainType: 'PUBLIC' | 'PRIVATE';
 }
 
+/** What the session server gives of a reason may be a number. */
 export interface Disconnect {
   cause: string;
   code?: string;
-  comment?: string;
+  comment?: Value;
 }
 
 export interface ConnectError {
   source: string;
-  code?: string;
-  comment?: string;
+  code?: Value;
+  comment?: Value;
   serverURL?: string;
 }
 

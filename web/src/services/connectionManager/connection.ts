@@ -3,9 +3,10 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { guard, type OperationOptions } from '../../infrastructure/operation';
 import { timerObj } from '../../infrastructure/timers';
+import { platform } from '../../platform';
 import { getParam } from '../config';
 import type { ConnectionEvents, ServerInfo } from '../connectionEvents';
-import type { CErrorInterface } from '../errorsHandler';
+import { CCOMMONError, type CErrorInterface } from '../errorsHandler';
 import type { CQOR } from '../qor';
 import type { CQORConnectMgr } from '.';
 import { LogoutReport } from './logout';
@@ -23,11 +24,10 @@ export class Connection {
   /** The Kerberos user of a single sign-on. */
   kerberosName: string | undefined;
   startLoginProcess = new Date();
+  /** The user has been connected before in this run. */
+  isReconnection = false;
   qadRetries = 0;
-  /** The locators have been asked and have not answered yet. */
-  isFindingServers = false;
-  /** Rises with each login and logout of the user: what was begun before goes no further. */
-  #login = 0;
+  #start = 0;
 
   constructor(
     readonly manager: CQORConnectMgr,
@@ -47,25 +47,37 @@ export class Connection {
     return this.manager.isRemoteWorker() ? 'PUBLIC' : 'PRIVATE';
   }
 
+  /** A login, a logout, another search for the servers or a new session: what was begun before goes no further. */
   begin(): void {
-    this.#login++;
+    this.#start++;
   }
 
-  /** The step, for as long as the user neither logs in anew nor out. */
+  /** The step, until something begins anew. */
   whileCurrent<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
-    const login = this.#login;
+    const start = this.#start;
     return (...args) => {
-      if (login === this.#login) step(...args);
+      if (start === this.#start) step(...args);
     };
   }
 
   /** Finds the servers again after a while. A later restart takes the place of a pending one. */
   restartLocators(seconds = 4): void {
-    const { loginParams } = this.manager;
-    this.getServersTimer._setTimeout(
-      () => this.manager.getServers(loginParams.server, loginParams.publicInfo, true),
-      seconds,
-    );
+    this.getServersTimer._setTimeout(() => {
+      const { server, publicInfo } = this.manager.loginParams;
+      this.manager.getServers(server, publicInfo, true);
+    }, seconds);
+  }
+
+  /** Names the user's tables. A failure there keeps nobody from logging in. */
+  nameTables(server: string | undefined, username: string | undefined): void {
+    this.handler('login', () => this.tables.name(server, username), 'login')();
+  }
+
+  /** Chooses the user's language. Nothing depends on it yet. */
+  setLanguage(): void {
+    const account = this.library.zukProtocol.getZUKUserInfos()?.lang?.slice(0, 2);
+    const language = getParam('lang') || account || (this.traits.defaultLanguage ?? '');
+    logger.info(logger.Category.connectMgr, `language : ${language}`);
   }
 
   /** Sends an event with its one record, from which keys without a value are left out. */
@@ -82,6 +94,10 @@ export class Connection {
     this.manager.geterrorEventHandler()?.displayError(error, undefined, this.manager);
   }
 
+  noteComment(comment: string): void {
+    this.note(CCOMMONError.getNewInstance(undefined, comment));
+  }
+
   /** A step that the channels call. Its failures are only logged, under the operation that it serves. */
   handler<A extends unknown[]>(name: string, step: (...args: A) => void, called?: string): (...args: A) => true {
     const options: OperationOptions = { report: 'record', answer: true, called };
@@ -95,6 +111,15 @@ export class Connection {
 
 /** A located service as the host is told of it. */
 export function serverInfo({ final_url: url, serviceName }: { final_url: string; serviceName: string }): ServerInfo {
-  const { protocol, hostname, port } = new URL(url);
+  const { protocol = '', hostname = '', port = '' } = parse(url);
   return { url, serviceName, protocol, hostname, port: port === '0' ? '' : port };
+}
+
+/** A service may lie below the page's own address, or have none from where the user is. */
+function parse(url: string): Partial<URL> {
+  try {
+    return url ? new URL(url, platform().page.address) : {};
+  } catch {
+    return {};
+  }
 }

@@ -22,11 +22,8 @@ export function deleteAllCookies(domain?: string): void {
 
 /** The domain that stands in the name of the client-id cookie. */
 export function getDomainOfCookies(): string | undefined {
-  const entry = platform()
-    .page.cookie.split(';')
-    .find((candidate) => candidate.includes(CLIENT_ID));
-  if (entry === undefined) return undefined;
-  return entry.slice(entry.indexOf('.') + 1, entry.indexOf('='));
+  const entries = platform().page.cookie.split(';');
+  return /^[^.=]*\.([^=]*)=/.exec(entries.find((entry) => entry.includes(CLIENT_ID)) ?? '')?.[1];
 }
 
 /** Removes the server's cookies, and those of its parent domain, from the whole browser. */

@@ -9,7 +9,7 @@ import type { PublicInfo } from '../../infrastructure/ZUK/discovery';
 import { platform } from '../../platform';
 import { type ConnectionMode, getParam, getUrlVars, setParam } from '../config';
 import type { ConnectionEvents } from '../connectionEvents';
-import { CBADParameterError, CCOMMONError, type CErrorInterface, CQADError, CZUKError } from '../errorsHandler';
+import { CBADParameterError, type CErrorInterface, CQADError, CZUKError } from '../errorsHandler';
 import { CManager } from '../manager';
 import type { CQOR } from '../qor';
 import { Connection } from './connection';
@@ -38,6 +38,7 @@ export interface LoginParameters {
 }
 
 const VERSION = '2.2.011.009';
+const LOGGED_IN = 'Can not login when already logged in!';
 const NETWORK_CHECK_DELAY = 6;
 const LONGEST_ROUTING_ANSWER = 10_000;
 
@@ -76,11 +77,12 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   declare idZukRestLocatorsLoadFailed: number | undefined;
   declare idQadLoginInProgress: number | undefined;
   declare idFrameworkAccountInfoChanged: number | undefined;
-  readonly m_isReconnect = { isReconnection: false };
   readonly #library: CCoreLibrary;
   readonly #connection: Connection;
   readonly #webServices: WebServiceChannel;
   readonly #sessionServer: SessionChannel;
+  /** Ends a logout that still waits for the phone to be given back. */
+  #finishLogout: (() => void) | undefined;
 
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, 'connectManager', [
@@ -108,21 +110,27 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     const { mode, getServersTimer, qadReloginTimer, networkTimer } = this.#connection;
     logger.info(this.logCategory, `connection mode : ${JSON.stringify(mode)}`);
     for (const timer of [getServersTimer, qadReloginTimer, networkTimer]) timer.setLogger(logger, this.logCategory);
-    const subscribe = this.#connection.handler('subscribeEventsZUK', () => {
-      isListening = this.#webServices.subscribe();
-    });
-    let isListening = !mode.zuk;
-    if (mode.zuk) subscribe();
-    if (!isListening) return;
-    if (mode.qad) this.#connection.handler('subscribeEventsQAD', () => this.#sessionServer.subscribe())();
+    if (mode.zuk && !this.#subscribeEventsZUK()) return;
+    if (mode.qad) this.#subscribeEventsQAD();
     if (this.#connection.traits.watchesNetwork) platform().page.onNetworkChange(() => this.checkNetworkConnection());
     this.subscribe(this, 'onConnectionMgr_ConnectSuccess', this.#onConnectSuccess);
     this.reportReady(true);
   }
 
+  /** A channel that isn't in use at the start is listened to once it is. */
+  @operation({ report: 'record', answer: false })
+  #subscribeEventsZUK(): boolean {
+    return this.idZukLocatorsLoaded !== -1 || this.#webServices.subscribe();
+  }
+
+  @operation({ report: 'record' })
+  #subscribeEventsQAD(): void {
+    if (this.idQadLogin === -1) this.#sessionServer.subscribe();
+  }
+
   @operation({ name: 'onConnectionMgr_ConnectSuccess', answer: false })
   #onConnectSuccess(): boolean {
-    this.m_isReconnect.isReconnection = true;
+    this.#connection.isReconnection = true;
     logger.info(this.logCategory, `connected, middleware version ${VERSION}`);
     return true;
   }
@@ -132,19 +140,24 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   @operation({ names: ['userName', 'password', 'isEncoded', 'publicInfo', 'server'], called: true })
   login(userName: string, password: string, isEncoded?: boolean, publicInfo?: PublicInfo, server?: string): void {
     const username = userName.trim();
-    if (this.#refusesLogin(() => isBusy(this.zukConnectionState))) return;
+    const { traits } = this.#connection;
+    if (!traits.refusesLogin) this.#settleLogout();
+    if (traits.refusesLogin || isBusy(this.zukConnectionState)) {
+      this.#connection.noteComment(LOGGED_IN);
+      return;
+    }
     this.#beginLogin();
-    if (this.#connection.traits.erasesCookies === 'browser') deleteBrowserCookies(server || getUrlVars()['domain']);
+    if (traits.erasesCookies === 'browser') deleteBrowserCookies(server || getUrlVars()['domain']);
     this.root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'LOGIN_IN_PROGRESS' }]);
     if (logger.getSessionId() !== username) logger.setSessionId(username);
     this.#library.enableLibLogging('logger', false);
     this.#connection.kerberosName = undefined;
     this.#setServer(server, publicInfo);
     logger.info(this.logCategory, `login of ${username} : ${JSON.stringify(maskData(publicInfo))} ${server}`);
+    const plain = isEncoded ? decodeURIComponent(password) : password;
     if (publicInfo?.password && isEncoded) {
       Object.assign(publicInfo, { password: decodeURIComponent(publicInfo.password) });
     }
-    const plain = isEncoded ? decodeURIComponent(password) : password;
     const domain = this.#library.zukProtocol.getUrlParamDomain();
     this.loginParams = { server: domain, username, password: plain, publicInfo };
     this.getServers(domain, publicInfo, false);
@@ -153,14 +166,16 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   @operation({ names: ['kerberosName', 'fwSessionId', 'publicInfo', 'server'], called: true })
   loginWithSessionID(kerberosName: string, fwSessionId: string, publicInfo?: PublicInfo, server?: string): void {
     keepSecret(fwSessionId);
-    if (this.#connection.traits.erasesCookies === 'page') deleteAllCookies();
+    const { traits } = this.#connection;
+    if (traits.erasesCookies === 'page') deleteAllCookies();
     this.#library.enableLibLogging('logger', false);
     const access = JSON.stringify(maskData(publicInfo));
     logger.info(this.logCategory, `single sign-on of ${kerberosName} : ${access} ${server}`);
-    const { traits } = this.#connection;
-    const isLoggedIn = () =>
-      (isBusy(this.zukConnectionState) || traits.refusesLogin === true) && isLive(this.qadConnectionState);
-    if (this.#refusesLogin(isLoggedIn, false)) return;
+    this.#settleLogout();
+    if ((traits.refusesLogin || isBusy(this.zukConnectionState)) && isLive(this.qadConnectionState)) {
+      this.#connection.noteComment(LOGGED_IN);
+      return;
+    }
     this.#beginLogin();
     this.#connection.kerberosName = kerberosName;
     this.#setServer(server, publicInfo);
@@ -182,12 +197,15 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     const states = `${zuk} ${qad} ${startLoginProcess.toISOString()}`;
     const access = JSON.stringify(maskData(publicInfo));
     logger.info(this.logCategory, `locators of ${server} : ${access} ${isReconnect} ${states}`);
-    const facade = this.#library.zukProtocol;
-    const find = () => {
-      this.#connection.isFindingServers = true;
-      facade.startLocators(server, publicInfo, isReconnect);
-    };
-    if (!wasConnected(zuk)) {
+    this.#settleLogout();
+    this.#subscribeEventsZUK();
+    this.#connection.begin();
+    const isRestart = wasConnected(this.zukConnectionState);
+    const find = this.#connection.whileCurrent(() => {
+      if (isRestart) this.zukConnectionState = 'reconnecting';
+      this.#webServices.findServers(server, publicInfo, isReconnect);
+    });
+    if (!isRestart) {
       find();
       return;
     }
@@ -195,13 +213,9 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     networkTimer._clearTimeout('the connection starts anew');
     qadReloginTimer._clearTimeout('the connection starts anew');
     this.#connection.qadRetries = 0;
-    facade.stop(
+    this.#library.zukProtocol.stop(
       this.#connection.whileCurrent(() => {
-        if (isLive(this.qadConnectionState)) {
-          this.#library.server.breakAndDoNotRepairEventPipe();
-          this.qadConnectionState = 'loggedout';
-        }
-        this.zukConnectionState = 'reconnecting';
+        this.#sessionServer.endOldPipe();
         find();
       }),
     );
@@ -215,7 +229,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     logger.info(this.logCategory, `connection mode : ${JSON.stringify(this.#connection.mode)}`);
     this.isSurvivabilityMode = false;
     const { username } = this.loginParams;
-    this.#nameTables(this.#library.zukProtocol.getUrlParamDomain(), username);
+    this.#connection.nameTables(this.#library.zukProtocol.getUrlParamDomain(), username);
     this.#startOnStoredData(username, true);
   }
 
@@ -229,7 +243,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     const goOn = this.#connection.whileCurrent((username?: string) => {
       if (username) {
         this.loginParams.username = username;
-        this.#nameTables(this.loginParams.server, username);
+        this.#connection.nameTables(this.loginParams.server, username);
       }
       this.#startOnStoredData(this.loginParams.username, !!this.loginParams.username);
     });
@@ -239,22 +253,24 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   /** A guest joins one conference, on the session server alone. */
   @operation({ names: ['nickname', 'confParams'], report: 'record', called: true })
   joinConfUsingAccessCode(nickname: string, confParams: GuestParameters): void {
+    this.#settleLogout();
+    this.#dropPlans();
     deleteAllCookies();
     const domain = getDomainOfCookies();
     if (domain) deleteAllCookies(domain);
     this.#library.enableLibLogging('logger', false);
     logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
     this.setConnectionMode({ zuk: false, qad: true });
-    const join = () => this.#library.server.logIn(nickname, undefined, confParams);
+    const join = () => this.#sessionServer.join(nickname, confParams);
     if (!confParams.phone) {
       join();
       return;
     }
     const { rules } = this.#library.localUser.phones;
-    const joinByPhone = () => {
+    const joinByPhone = this.#connection.whileCurrent(() => {
       confParams.phone = rules.apply(confParams.phone as string);
       join();
-    };
+    });
     rules.load(this.#connection.handler('joinConfUsingAccessCode', joinByPhone, 'joinConfUsingAccessCode'));
   }
 
@@ -266,24 +282,27 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     this.root.startedManager<StoredSoftphone>('localSipManager')?.loadDeviceManagementFromLocalStorage?.();
   }
 
-  #refusesLogin(isLoggedIn: () => boolean, refusesFrontEnd = true): boolean {
-    const { traits, logout } = this.#connection;
-    if (!(refusesFrontEnd && traits.refusesLogin)) {
-      // Whoever logs in after a logout needn't wait until the old session's end has been confirmed.
-      if (logout.settle()) {
-        this.#webServices.settleLogout();
-        this.#sessionServer.endOldPipe(true);
-      }
-      if (!isLoggedIn()) return false;
-    }
-    this.#refuse('Can not login when already logged in!');
-    return true;
+  /** Whoever logs in after a logout needn't wait until the old session's end has been confirmed. */
+  #settleLogout(): void {
+    const { logout } = this.#connection;
+    this.#finishLogout?.();
+    if (!logout.wasAsked) return;
+    this.#sessionServer.endOldPipe();
+    this.zukConnectionState = 'loggedout';
+    logout.settle();
   }
 
   #beginLogin(): void {
+    this.#dropPlans();
+    if (!wasConnected(this.zukConnectionState)) this.#sessionServer.endOldPipe();
+  }
+
+  /** Nothing that was planned or asked for an earlier login goes on. */
+  #dropPlans(): void {
+    const { getServersTimer, qadReloginTimer, networkTimer } = this.#connection;
     this.#connection.begin();
+    for (const timer of [getServersTimer, qadReloginTimer, networkTimer]) timer._clearTimeout('login or logout');
     this.#sessionServer.cancelSuccess();
-    if (!wasConnected(this.zukConnectionState)) this.#sessionServer.endOldPipe(false);
   }
 
   #setServer(server: string | undefined, publicInfo: PublicInfo | undefined): void {
@@ -302,16 +321,9 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       disconnected: `UI Should not call ${name} when middleware is disconnected,and did not received locators !`,
       loggedin: `UI Should not call ${name} when allready loggedin !`,
     };
-    this.#refuse(reasons[state] ?? `UI Should not call ${name} when in current ZUK Connection state ! ${state}`);
+    const other = `UI Should not call ${name} when in current ZUK Connection state ! ${state}`;
+    this.#connection.noteComment(reasons[state] ?? other);
     return true;
-  }
-
-  #refuse(comment: string): void {
-    this.#connection.note(CCOMMONError.getNewInstance(undefined, comment));
-  }
-
-  #nameTables(server: string | undefined, username: string | undefined): void {
-    this.#connection.handler('login', () => this.#connection.tables.name(server, username), 'login')();
   }
 
   /** Purges what is stored of the user, or restores it, then logs in. */
@@ -347,15 +359,12 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
 
   @operation()
   logout(): void {
-    const { getServersTimer, qadReloginTimer, traits } = this.#connection;
-    this.#connection.begin();
-    this.#sessionServer.cancelSuccess();
-    getServersTimer._clearTimeout('logout');
-    qadReloginTimer._clearTimeout('logout');
+    if (this.#finishLogout) return;
+    this.#dropPlans();
     const communications = this.root.startedManager<Communications>('communicationManager');
     communications?.releaseAllLocalSipCommunicationsAndPresentations();
     const routing = this.root.startedManager<Routing>('routingManager');
-    if (traits.movesPhone && communications && routing) {
+    if (this.#connection.traits.movesPhone && communications && routing) {
       if (this.root.participantManager.localParticipant.isPyxDesksharingUser()) {
         this.root.startedManager<MiniUserAgent>('nativeInterface')?.stopMiniUA('QOR_MDW_CnxMgr_EndLogout');
       }
@@ -370,31 +379,26 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   /** The logout goes on with the routing manager's answer, or without one after a while. */
   #givePhoneBack(routing: Routing): void {
     const events = ['onRoutingMgr_SetRoutesSuccess', 'onRoutingMgr_SetRoutesError'] as const;
-    let isWaiting = true;
-    const goOn = this.#connection.whileCurrent(() => {
-      if (!isWaiting) return;
-      isWaiting = false;
+    const finish = () => {
+      this.#finishLogout = undefined;
       clearTimeout(timer);
       events.forEach((event, index) => {
         routing.unsubscribe(event, ids[index]);
       });
       this.#endLogout();
-    });
-    const timer = setTimeout(goOn, LONGEST_ROUTING_ANSWER);
+      return true;
+    };
+    const timer = setTimeout(finish, LONGEST_ROUTING_ANSWER);
     routing.unsubscribeAll(true);
-    const ids = events.map((event) =>
-      routing.subscribe(this, event, () => {
-        goOn();
-        return true;
-      }),
-    );
+    const ids = events.map((event) => routing.subscribe(this, event, finish));
+    this.#finishLogout = finish;
     routing.pleaseStopNomadic_sipMode();
   }
 
+  @operation({ name: 'logout' })
   #endLogout(): void {
     this.#connection.logout.ask();
-    const isLoggingIn = isBusy(this.zukConnectionState) || this.#connection.isFindingServers;
-    if (isLoggingIn || this.isSurvivabilityMode) this.#webServices.logout();
+    this.#webServices.logoutIfBusy();
     this.#sessionServer.logoutIfLive();
   }
 
@@ -409,15 +413,15 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   setConnectionMode(mode?: Partial<ConnectionMode>, requestId?: string): void {
     if (!mode) return;
     const { zuk, qad } = this.#connection.mode;
-    const wanted = Object.fromEntries(
+    const wanted: Partial<ConnectionMode> = Object.fromEntries(
       (['zuk', 'qad'] as const).filter((key) => typeof mode[key] === 'boolean').map((key) => [key, mode[key]]),
     );
     logger.info(this.logCategory, `connection mode : ${JSON.stringify(wanted)}`);
     setParam('connectionMode', wanted);
-    if (qad && !mode.qad) this.#switchSessionServerOff(requestId);
-    if (!qad && mode.qad) this.#switchSessionServerOn(requestId);
-    if (zuk && !mode.zuk) this.#switchWebServicesOff(mode, requestId);
-    if (!zuk && mode.zuk) this.#switchWebServicesOn(mode, requestId);
+    if (qad && !wanted.qad) this.#switchSessionServerOff(requestId);
+    if (!qad && wanted.qad) this.#switchSessionServerOn(requestId);
+    if (zuk && !wanted.zuk) this.#switchWebServicesOff(mode, requestId);
+    if (!zuk && wanted.zuk) this.#switchWebServicesOn(mode, requestId);
   }
 
   enableQadConnectionMode(): void {
@@ -439,16 +443,17 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       this.#reportWithComment(CQADError.getNewInstance(), comment, requestId);
       return;
     }
-    this.#library.server.breakAndDoNotRepairEventPipe();
+    this.#sessionServer.suspend();
     const event = { cause: 'QAD_STOP', code: 'stop', comment: 'Force stop Qad EventPipe' };
     this.#connection.send('onConnectionMgr_Disconnect', event);
   }
 
   #switchSessionServerOn(requestId?: string): void {
+    this.#subscribeEventsQAD();
     if (this.qadConnectionState === 'disconnected') {
       const comment = 'Already disconnected from Qad Event Pipe do not repair the connection';
       this.#reportWithComment(CQADError.getNewInstance(), comment, requestId);
-    } else this.#library.server.restoreAndRepairEventPipe();
+    } else this.#sessionServer.resume();
   }
 
   #switchWebServicesOff(mode: object, requestId?: string): void {
@@ -467,6 +472,8 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       this.#reportChannel('ZUK_ALREADY_LOGGEDIN', comment, mode, requestId);
       return;
     }
+    this.#settleLogout();
+    this.#subscribeEventsZUK();
     this.zukConnectionState = 'loggedin';
     this.#startChannel();
   }
@@ -491,14 +498,14 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   @operation({ report: 'record' })
   enableKeepAlive(): void {
     if (this.#refusesKeepAlive('enable')) return;
-    this.#library.server.restoreAndRepairEventPipe();
+    this.#sessionServer.resume();
     this.#library.zukProtocol.restoreAndDoKeepAlive();
   }
 
   @operation({ report: 'record' })
   disableKeepAlive(): void {
     if (this.#refusesKeepAlive('disable')) return;
-    this.#library.server.breakAndDoNotRepairEventPipe();
+    this.#sessionServer.suspend();
     this.#library.zukProtocol.breakAndDoNotRestartKeepAlive();
   }
 
@@ -585,17 +592,6 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   @operation({ report: 'record' })
   purgeLocalStorageKerberos(): void {
     this.#connection.tables.purgeKerberos();
-  }
-
-  noteStorageFailure(comment: string): void {
-    this.#refuse(comment);
-  }
-
-  /** Chooses the user's language. Nothing depends on it yet. */
-  setLanguage(): void {
-    const account = this.#library.zukProtocol.getZUKUserInfos()?.lang.slice(0, 2);
-    const language = getParam('lang') || account || (this.#connection.traits.defaultLanguage ?? '');
-    logger.info(this.logCategory, `language : ${language}`);
   }
 }
 

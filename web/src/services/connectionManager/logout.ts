@@ -15,31 +15,29 @@ export class LogoutReport {
     this.#tell = tell;
   }
 
-  /** The user has logged out. The channels answer when they can. */
+  /** The user has logged out, and nobody has logged in since. */
+  get wasAsked(): boolean {
+    return this.#state !== 'none';
+  }
+
+  /** The channels answer when they can. */
   ask(): void {
     clearTimeout(this.#watchdog);
     this.#state = 'asked';
-    this.#watchdog = setTimeout(() => this.ended(TIMED_OUT, false), LONGEST_WAIT);
+    this.#watchdog = setTimeout(() => this.ended(false, TIMED_OUT), LONGEST_WAIT);
   }
 
   /** A channel's session has ended, by itself or as asked. When the other had ended before, it has told. */
-  ended(event: Disconnect = LOGGED_OUT, otherEndedBefore: boolean): void {
+  ended(otherEndedBefore: boolean, event = LOGGED_OUT): void {
     clearTimeout(this.#watchdog);
     if (this.#state === 'told' || (this.#state === 'none' && otherEndedBefore)) return;
     if (this.#state === 'asked') this.#state = 'told';
     this.#tell(event);
   }
 
-  /** Somebody is signed in again: the next end of a session is news. */
-  forget(): void {
-    if (this.#state === 'told') this.#state = 'none';
-  }
-
-  /** A new login begins: the old logout is over for the host. True when there was one. */
-  settle(): boolean {
-    const wasAsked = this.#state !== 'none';
-    if (this.#state === 'asked') this.ended(LOGGED_OUT, false);
+  /** A new login begins: the old logout is over for the host. */
+  settle(): void {
+    if (this.#state === 'asked') this.ended(false);
     this.#state = 'none';
-    return wasAsked;
   }
 }

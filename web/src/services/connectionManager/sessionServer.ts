@@ -1,4 +1,5 @@
-import type { Value } from '../../infrastructure/server/messages';
+import type { GuestParameters } from '../../infrastructure/network';
+import type { Value } from '../../infrastructure/server';
 import { randomIntFromInterval } from '../../infrastructure/utils';
 import type { Account } from '../../infrastructure/ZUK/account';
 import type { ConnectSuccess } from '../connectionEvents';
@@ -17,7 +18,13 @@ const TEMPORARY_BREAKS: readonly unknown[] = ['attempting_reconnect', 'eventPipe
 export class SessionChannel {
   readonly #connection: Connection;
   readonly #stopWebServices: () => void;
+  /** A sign-in is on its way, and may still succeed after it has been reported as too slow. */
   #isSigningIn = false;
+  /** The server has refused the last sign-in, so that there is no pipe to repair. */
+  #isRefused = false;
+  #isGuest = false;
+  /** The managers have been told to load since the last fresh sign-in. */
+  #hasLoaded = false;
   #success: ReturnType<typeof setTimeout> | undefined;
 
   constructor(connection: Connection, stopWebServices: () => void) {
@@ -74,7 +81,7 @@ export class SessionChannel {
       this.#connectWithoutServer();
       return;
     }
-    switch (manager.qadConnectionState) {
+    switch (this.#isRefused ? 'loggedout' : manager.qadConnectionState) {
       case 'loggedin':
         this.#onLogin(false);
         break;
@@ -93,9 +100,34 @@ export class SessionChannel {
     }
   }
 
-  signIn(username?: string, password?: string, isReconnect?: boolean): void {
-    this.#isSigningIn = true;
+  signIn(username?: string, password?: string, isReconnect = false): void {
+    this.#begin(isReconnect);
     this.#connection.library.server.logIn(username, password, undefined, undefined, isReconnect);
+  }
+
+  join(nickname: string, conference: GuestParameters): void {
+    this.#begin(false);
+    this.#isGuest = true;
+    this.#connection.library.server.logIn(nickname, undefined, conference);
+  }
+
+  #begin(isReconnect: boolean): void {
+    this.#connection.qadReloginTimer._clearTimeout('a sign-in begins');
+    this.#isSigningIn = true;
+    this.#isRefused = false;
+    this.#isGuest = false;
+    this.#hasLoaded &&= isReconnect;
+  }
+
+  /** Closes the pipe until `resume`. A planned sign-in would open it again. */
+  suspend(): void {
+    this.#connection.qadReloginTimer._clearTimeout('suspended');
+    this.#connection.library.server.breakAndDoNotRepairEventPipe();
+  }
+
+  /** Opens the pipe again, but not for a user who has logged out. */
+  resume(): void {
+    if (!this.#connection.logout.wasAsked) this.#connection.library.server.restoreAndRepairEventPipe();
   }
 
   /** Signs out, of a sign-in under way too: it would succeed after the logout. */
@@ -114,13 +146,11 @@ export class SessionChannel {
   }
 
   /** Ends the pipe of whoever was signed in, before somebody else signs in. */
-  endOldPipe(isKnownToHost: boolean): void {
-    const { manager, library } = this.#connection;
-    const isOpen = this.#isSigningIn || isLive(manager.qadConnectionState);
+  endOldPipe(): void {
+    const { manager } = this.#connection;
+    if (!this.#isSigningIn && !isLive(manager.qadConnectionState)) return;
     this.#isSigningIn = false;
-    if (isKnownToHost) manager.qadConnectionState = 'loggedout';
-    if (!isOpen) return;
-    library.server.breakAndDoNotRepairEventPipe();
+    this.suspend();
     manager.qadConnectionState = 'loggedout';
     manager.isLoggedInQad = false;
   }
@@ -142,21 +172,28 @@ export class SessionChannel {
     root.participantManager.restoreLocalParticipant('requestId');
     library.buddies.restoreFavouritesLocalStorage();
     this.cancelSuccess();
-    this.#success = setTimeout(() => this.#connection.send('onConnectionMgr_ConnectSuccess', success), SUCCESS_DELAY);
+    this.#success = setTimeout(() => {
+      // After a break the next login leads here again.
+      if (this.#connection.manager.zukConnectionState === 'loggedin') {
+        this.#connection.send('onConnectionMgr_ConnectSuccess', success);
+      }
+    }, SUCCESS_DELAY);
   }
 
   #onLogin(isQadReconnected: boolean): void {
-    const { manager, root, library, mode, domainType, qadReloginTimer } = this.#connection;
+    const { manager, root, library, mode, domainType, qadReloginTimer, logout } = this.#connection;
+    // The user has logged out before the server let him in.
+    if (logout.wasAsked) return;
     const useridQad = root.participantManager.localParticipant.participant?.userid;
-    const isReconnect = manager.m_isReconnect.isReconnection;
     this.#isSigningIn = false;
-    this.#connection.logout.forget();
+    this.#isRefused = false;
     this.#connection.qadRetries = 0;
     qadReloginTimer._clearTimeout('signed in');
     manager.isLoggedInQad = true;
     manager.qadConnectionState = 'loggedin';
-    manager.setLanguage();
+    this.#connection.setLanguage();
     if (mode.qad && !mode.zuk) {
+      const isReconnect = this.#connection.isReconnection;
       const success = { useridZuk: useridQad, useridQad, isReconnect, ignoreReloadData: false, domainType };
       this.#connection.send('onConnectionMgr_ConnectSuccess', success);
       return;
@@ -169,7 +206,7 @@ export class SessionChannel {
     library.localUser.setZukUserInfo(zuk.getZUKUserInfos());
     // The web services' session may have died while the pipe was away: nobody starts to load before it is known to live.
     const onKeepAlive = this.#connection.handler('onKeepAlive', (error?: { resultCode?: string; comment?: string }) => {
-      if (error?.resultCode) {
+      if (error) {
         const failure = CCOMMONError.getNewInstance(error.resultCode, error.comment);
         const text = `FAILED to test rapidly the ZUK connection ! error : ${JSON.stringify(error)}`;
         failure.setMiddleWareComment(text);
@@ -179,11 +216,15 @@ export class SessionChannel {
         zuk.doKeepAliveZUK();
         return;
       }
+      // The pipe has broken meanwhile: its repair leads here again.
+      if (manager.qadConnectionState !== 'loggedin') return;
+      const ignoreReloadData = isQadReconnected && this.#hasLoaded;
+      this.#hasLoaded = true;
       this.#connection.send('onConnectionMgr_ConnectSuccess', {
         useridZuk: zuk.getUserLoginName(),
         useridQad,
-        isReconnect: manager.m_isReconnect.isReconnection,
-        ignoreReloadData: isQadReconnected,
+        isReconnect: this.#connection.isReconnection,
+        ignoreReloadData,
         domainType: this.#connection.domainType,
       });
     });
@@ -191,13 +232,20 @@ export class SessionChannel {
   }
 
   #onLoginError(reason?: Value, errorcode?: Value): void {
-    const { manager, mode, qadRetries, qadReloginTimer } = this.#connection;
+    const { manager, library, mode, qadRetries, qadReloginTimer } = this.#connection;
     const state = manager.qadConnectionState;
-    this.#isSigningIn = false;
+    if (reason !== 'timeout') {
+      // Whether to ask again is decided here: the pipe's own repair would do so for ever.
+      this.#isSigningIn = false;
+      this.#isRefused = true;
+      library.server.breakAndDoNotRepairEventPipe();
+    }
     const isRetryable =
-      state !== 'disconnected' && (reason === 'timeout' || !reason || errorcode === 'no_login_cookie');
+      state !== 'disconnected' &&
+      !this.#isGuest &&
+      (reason === 'timeout' || !reason || errorcode === 'no_login_cookie');
     if (!isRetryable) {
-      const error = { source: 'QAD', code: asText(errorcode), comment: asText(reason) };
+      const error = { source: 'QAD', code: given(errorcode), comment: given(reason) };
       this.#connection.send('onConnectionMgr_ConnectError', error);
       manager.isLoggedInQad = false;
     } else if (!reason && !errorcode) {
@@ -216,16 +264,16 @@ export class SessionChannel {
   }
 
   #retryUnexplained(): void {
-    this.#connection.send('onConnectionMgr_Disconnect', {
-      cause: 'QAD',
-      code: 'QAD_CAN_NOT_SIGIN',
-      comment: 'The QAD return an undefined error',
-    });
     const relogin = () => {
       this.#connection.qadRetries++;
       this.signIn(undefined, undefined, true);
     };
     this.#connection.qadReloginTimer._setTimeout(relogin, randomIntFromInterval(30, 50));
+    this.#connection.send('onConnectionMgr_Disconnect', {
+      cause: 'QAD',
+      code: 'QAD_CAN_NOT_SIGIN',
+      comment: 'The QAD return an undefined error',
+    });
   }
 
   #giveUp(): void {
@@ -243,9 +291,9 @@ export class SessionChannel {
   #onLogout(reason?: string, errcode?: Value): void {
     const { manager, logout } = this.#connection;
     const state = manager.qadConnectionState;
-    const error = asText(errcode);
+    const error = given(errcode);
     if (TEMPORARY_BREAKS.includes(reason)) {
-      if (!isLive(state)) return;
+      if (!isLive(state) || this.#isRefused || logout.wasAsked) return;
       manager.qadConnectionState = 'reconnecting';
       this.#setToken();
       if (state !== 'loggedin') return;
@@ -257,9 +305,9 @@ export class SessionChannel {
     this.#isSigningIn = false;
     manager.isLoggedInQad = false;
     manager.qadConnectionState = 'loggedout';
-    const unwanted = `${error ? `${error}. ` : ''}UnWanted logout received from server.`;
+    const unwanted = `${error === undefined ? '' : `${error}. `}UnWanted logout received from server.`;
     const comment = reason === 'logout' ? error : unwanted;
-    logout.ended({ cause: 'LOGOUT', code: reason, comment }, manager.zukConnectionState === 'loggedout');
+    logout.ended(manager.zukConnectionState === 'loggedout', { cause: 'LOGOUT', code: reason, comment });
   }
 }
 
@@ -275,6 +323,7 @@ function isSet(id: number | undefined): boolean {
   return id !== undefined && id !== -1;
 }
 
-function asText(value: Value | undefined): string | undefined {
-  return value === undefined || value === null || value === '' ? undefined : String(value);
+/** The pipe has empty places too. */
+function given(value: Value | null | undefined): Value | undefined {
+  return value === null || value === '' ? undefined : value;
 }

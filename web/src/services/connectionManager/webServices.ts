@@ -1,9 +1,10 @@
 import { logger } from '../../infrastructure/logging';
 import type { ServiceError } from '../../infrastructure/outcome';
+import type { PublicInfo } from '../../infrastructure/ZUK/discovery';
 import type { Notice } from '../../infrastructure/ZUK/hub';
 import { CZUKError } from '../errorsHandler';
 import { type Connection, serverInfo } from './connection';
-import { wasConnected } from './states';
+import { isBusy, wasConnected } from './states';
 
 const HELLO_FAILED = {
   cause: 'ZUK_BREAKDOWN',
@@ -11,7 +12,10 @@ const HELLO_FAILED = {
   comment: 'But mdw has been already connected once so ignore the error, and lets re login to reconnect.',
 };
 
-/** What a login error brings, once the web services had been connected and at a first login. */
+/**
+ * What a login error brings, once the web services had been connected and at a first login. What is planned comes before
+ * what is told: whoever hears of it may log out at once.
+ */
 interface LoginErrorRule {
   readonly afterBreak: readonly Reaction[];
   readonly atFirst: readonly Reaction[];
@@ -41,11 +45,11 @@ const LOGIN_ERRORS = new Map<string | undefined, LoginErrorRule>([
   [
     'SERVER_FAILURE_UNREACHABLE',
     {
-      afterBreak: ['survive', 'reconnecting', 'unreachable', 'restart'],
+      afterBreak: ['survive', 'reconnecting', 'restart', 'unreachable'],
       atFirst: ['survive', 'unreachable', 'report'],
     },
   ],
-  ['SERVER_REACHABLE', { afterBreak: ['reconnecting', 'reachable', 'restart'], atFirst: ['reachable'] }],
+  ['SERVER_REACHABLE', { afterBreak: ['reconnecting', 'restart', 'reachable'], atFirst: ['reachable'] }],
   [
     'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER',
     { afterBreak: ['reconnecting', 'sessionLost', 'keepAlive'], atFirst: ['report'] },
@@ -67,9 +71,8 @@ export class WebServiceChannel {
   readonly #connection: Connection;
   /** Goes on to the session server once the web services are logged in. */
   readonly #onLoggedIn: () => void;
-  /** The callback of a logout that the host has been told of already. */
-  #settled: (() => void) | undefined;
-  #stopping: (() => void) | undefined;
+  /** The locators are being asked: just now, or their answer is awaited. */
+  #finding: 'starts' | 'waits' | undefined;
 
   constructor(connection: Connection, onLoggedIn: () => void) {
     this.#connection = connection;
@@ -171,22 +174,27 @@ export class WebServiceChannel {
     }
   }
 
-  /** Stops the channel; "ZUK.logout" tells when it has ended. */
-  logout(): void {
-    this.#connection.isFindingServers = false;
-    this.#stopping = () => log('the web services have been stopped');
-    this.#connection.library.zukProtocol.stop(this.#stopping);
+  findServers(server?: string, publicInfo?: PublicInfo, isReconnect?: boolean): void {
+    this.#finding = 'starts';
+    this.#connection.library.zukProtocol.startLocators(server, publicInfo, isReconnect);
+    if (this.#finding === 'starts') this.#finding = 'waits';
   }
 
-  /** The host knows of the logout under way: its answer changes nothing any more. */
-  settleLogout(): void {
-    this.#settled = this.#stopping;
-    this.#connection.manager.zukConnectionState = 'loggedout';
+  /** Stops the channel; "ZUK.logout" tells when it has ended. */
+  logout(): void {
+    this.#finding = undefined;
+    this.#connection.library.zukProtocol.stop(() => log('the web services have been stopped'));
+  }
+
+  /** Ends a login under way too. */
+  logoutIfBusy(): void {
+    const { zukConnectionState, isSurvivabilityMode } = this.#connection.manager;
+    if (isBusy(zukConnectionState) || this.#finding || isSurvivabilityMode) this.logout();
   }
 
   #onLocatorsLoaded(result?: { final_urlsTab: { final_url: string; serviceName: string }[] }): void {
     const { manager, traits } = this.#connection;
-    this.#connection.isFindingServers = false;
+    this.#finding = undefined;
     if (!result) logger.warn(manager.logCategory, 'no result of the locators');
     const servers_tab = (result?.final_urlsTab ?? []).map(serverInfo);
     const isAgain = manager.zukConnectionState === 'reconnecting';
@@ -200,17 +208,18 @@ export class WebServiceChannel {
   #onLoginSuccess(username?: string, password?: string): void {
     const { manager, library, traits, kerberosName, tables } = this.#connection;
     const zuk = library.zukProtocol;
+    this.#connection.begin();
     log(`logged in after ${Date.now() - this.#connection.startLoginProcess.getTime()} ms`);
     const loginName = zuk.getUserLoginName();
     if (!username && !password && kerberosName && loginName) {
-      tables.storeKerberos(kerberosName, loginName, (comment) => manager.noteStorageFailure(comment));
-      if (!manager.loginParams.username) {
+      tables.storeKerberos(kerberosName, loginName, (comment) => this.#connection.noteComment(comment));
+      if (manager.loginParams.username !== loginName) {
         // Nobody could say before whose tables these are.
         manager.loginParams.username = loginName;
-        tables.name(manager.loginParams.server, loginName);
+        this.#connection.nameTables(manager.loginParams.server, loginName);
       }
     }
-    manager.setLanguage();
+    this.#connection.setLanguage();
     library.server.setRemoteWorker(manager.isRemoteWorker());
     if (zuk.isPyxUser()) zuk.initPyxInfo();
 
@@ -225,7 +234,7 @@ export class WebServiceChannel {
     const onAnswer = this.#connection.handler(
       'openRestSession',
       (error?: Partial<ServiceError>) => {
-        if (error?.resultCode) this.#onRestSessionFailed(error);
+        if (error) this.#onRestSessionFailed(error);
         else if (traits.withoutRestServices) finish();
         else zuk.getRESTLocators(finish);
       },
@@ -235,7 +244,6 @@ export class WebServiceChannel {
   }
 
   #finishLogin(): void {
-    this.#connection.logout.forget();
     this.#connection.manager.zukConnectionState = 'loggedin';
     this.#onLoggedIn();
   }
@@ -252,8 +260,8 @@ export class WebServiceChannel {
 
   #onRestBreak(): void {
     this.#connection.manager.zukConnectionState = 'reconnecting';
-    this.#connection.send('onConnectionMgr_Disconnect', HELLO_FAILED);
     this.#connection.restartLocators();
+    this.#connection.send('onConnectionMgr_Disconnect', HELLO_FAILED);
   }
 
   #onRestLocatorsLoadFailed(): void {
@@ -269,7 +277,7 @@ export class WebServiceChannel {
 
   #onLoginError(error: LoginError): void {
     const { manager } = this.#connection;
-    this.#connection.isFindingServers = false;
+    this.#finding = undefined;
     manager.isSurvivabilityMode = false;
     const rule = LOGIN_ERRORS.get(error.code) ?? OTHER;
     const reactions = wasConnected(manager.zukConnectionState) ? rule.afterBreak : rule.atFirst;
@@ -322,9 +330,9 @@ export class WebServiceChannel {
       // The user has moved to the other address of the server: everything starts again there.
       library.server.setAuthToken('KVUCSSO=null');
       manager.isLoggedInQad = false;
+      this.#connection.restartLocators(0.2);
       library.server.breakAndDoNotRepairEventPipe();
       manager.qadConnectionState = 'loggedout';
-      this.#connection.restartLocators(0.2);
       return;
     }
     if (manager.zukConnectionState !== 'loggedin') return;
@@ -334,13 +342,10 @@ export class WebServiceChannel {
 
   #onLogout({ cb }: { cb?: () => void }): void {
     const { manager, logout } = this.#connection;
-    if (cb && cb === this.#settled) {
-      this.#settled = undefined;
-      cb();
-      return;
-    }
+    // A new start drops what an earlier session still waits for: that is no end of this one.
+    if (this.#finding === 'starts') return;
     manager.zukConnectionState = 'loggedout';
-    logout.ended(undefined, manager.qadConnectionState === 'loggedout');
+    logout.ended(manager.qadConnectionState === 'loggedout');
     cb?.();
   }
 }
