@@ -125,17 +125,20 @@ test('twenty minutes without a network end signed in again', async () => {
   ]);
 });
 
+const silenceWebServices = () => company.route('/api/services/ZukApiFramework', () => {});
+const silenceSignOut = () => company.session.answer('signout', () => {});
+
 test.each([
-  ['web services', 'logout'],
-  ['session server', 'signout'],
-])('a logout is told exactly once when the %s answer late', async (_name, slow) => {
+  ['the web-service channel', 'logout', [silenceWebServices]],
+  ['the session server', 'logout', [silenceSignOut]],
+  ['everything', 'timeout', [silenceWebServices, silenceSignOut]],
+])('a logout is told exactly once while %s is silent', async (_name, code, silence) => {
   await logIn();
   news();
-  if (slow === 'signout') company.session.answer('signout', () => {});
-  else company.web.soap('ZukApiFramework', 'logout', () => new Promise(() => {}) as never);
+  for (const step of silence) step();
   root.connectManager.logout();
-  await seconds(200);
-  expect(news()).toEqual(['Disconnect LOGOUT logout']);
+  await seconds(1000);
+  expect(news()).toEqual([`Disconnect LOGOUT ${code}`]);
 });
 
 test('a logout of nobody is told after a while', async () => {
@@ -257,16 +260,17 @@ test('each channel can be switched off and on again, but brings nobody back who 
 
 test('a guest joins a conference on the session server alone, and never as a former user', async () => {
   await logIn();
-  root.connectManager.logout();
   news();
+  const answerAgain = silenceWebServices();
   const join = (accessCode: string) =>
     root.connectManager.joinConfUsingAccessCode('Guest', { accessCode, phone: '5001', webPassword: 'geheim' });
   join('900000');
   await seconds(5);
-  expect(news()).toContain('ConnectError QAD 4009');
+  expect(news()).toEqual(['Disconnect LOGOUT logout', 'ConnectError QAD 4009']);
   join(company.accessCode);
-  await seconds(5);
+  await seconds(200);
   expect(news()).toEqual(['ConnectSuccess Guest again']);
+  answerAgain();
   const joined = company.session.commands.filter(({ action }) => action === 'conference1').at(-1);
   expect(joined?.fields).toMatchObject({ username: 'Guest', dial: '1', phone: '5001', web_password: 'geheim' });
   expect(host.log.join()).not.toMatch(new RegExp(`geheim|900000|${company.accessCode}`));
@@ -440,4 +444,74 @@ test('a week with a break every hour leaves nothing behind', { timeout: 60_000 }
   expect(last.timers).toBe(first.timers);
   // A few sessions are remembered on purpose; a single object left by each break would be more.
   expect(last.objects - first.objects).toBeLessThan(100);
+});
+
+/** Another front end beside the same company. */
+async function startFrontEnd(zukAccess: string, managers: object = {}) {
+  const { CQOR } = await import('../web/src/services/qor');
+  const other = Object.assign(new CQOR({ zukAccess, managersToStart: [] }), managers);
+  other.init();
+  await seconds(1);
+  const { connectManager } = other;
+  for (const name of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_Disconnect'] as const) {
+    connectManager.subscribe(undefined, name, (event) => {
+      hear({ id: 0, name, data: [event] });
+      return true;
+    });
+  }
+  return connectManager;
+}
+
+test.each([
+  ['ui_desktop', 'loggedin', true],
+  ['ui_qort', 'loggedin', false],
+  ['ui_ipad', 'locatorsreceived', false],
+  ['ui_web', 'disconnected', false],
+])('a login on %s gets as far as %s without its host', async (zukAccess, state, hasRestSession) => {
+  const connectManager = await startFrontEnd(zukAccess);
+  connectManager.login('al', 'pw', false, undefined, PRIVATE);
+  await seconds(5);
+  expect(connectManager.zukConnectionState).toBe(state);
+  expect(company.requests.some(({ path }) => path === '/UnifiedLogin/hello')).toBe(hasRestSession);
+});
+
+test('a logout that gives the phone back waits for it, but neither for ever nor for another login', async () => {
+  const { CEventDispatcher } = await import('../web/src/infrastructure/events');
+  const routes = ['onRoutingMgr_SetRoutesSuccess', 'onRoutingMgr_SetRoutesError'];
+  const give = { init() {}, pleaseStopNomadic_sipMode: vi.fn() };
+  const routingManager = Object.assign(new CEventDispatcher(routes), give);
+  const connectManager = await startFrontEnd('ui_qt', {
+    routingManager,
+    communicationManager: {
+      init() {},
+      releaseAllLocalSipCommunicationsAndPresentations() {},
+      isNomadic_sipModeCurrentlyUsed: () => true,
+    },
+  });
+  const logInAgain = async () => {
+    connectManager.login('al', 'pw', false, undefined, PRIVATE);
+    await seconds(1);
+    connectManager.login_After_GetServers();
+    await seconds(3);
+  };
+  await logInAgain();
+  news();
+  connectManager.logout();
+  connectManager.logout();
+  await seconds(9);
+  expect([news(), give.pleaseStopNomadic_sipMode.mock.calls.length]).toEqual([[], 1]);
+  await seconds(2);
+  expect(news()).toEqual(['Disconnect LOGOUT logout']);
+
+  await logInAgain();
+  connectManager.logout();
+  routingManager.dispatch('onRoutingMgr_SetRoutesError', []);
+  await seconds(1);
+  expect(news()).toEqual(['ConnectSuccess al again', 'Disconnect LOGOUT logout']);
+
+  await logInAgain();
+  connectManager.logout();
+  await logInAgain();
+  await seconds(60);
+  expect(news()).toEqual(['ConnectSuccess al again', 'Disconnect LOGOUT logout', 'ConnectSuccess al again']);
 });

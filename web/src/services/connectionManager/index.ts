@@ -100,7 +100,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     this.#library = library;
     this.#connection = new Connection(this, root, library, frontEnd(root.applicationType));
     this.#webServices = new WebServiceChannel(this.#connection, () => this.#sessionServer.loginToQad());
-    this.#sessionServer = new SessionChannel(this.#connection, () => this.#webServices.logout());
+    this.#sessionServer = new SessionChannel(this.#connection, () => this.#webServices.stop());
     logger.info(this.logCategory, `Starting of connectionManager, version ${VERSION}`);
     const { address } = platform().page;
     logger.info(this.logCategory, address.replace(/([?&]qor_pass=)[^?&]*/g, `$1${MASK}`));
@@ -213,7 +213,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     networkTimer._clearTimeout('the connection starts anew');
     qadReloginTimer._clearTimeout('the connection starts anew');
     this.#connection.qadRetries = 0;
-    this.#library.zukProtocol.stop(
+    this.#webServices.stop(
       this.#connection.whileCurrent(() => {
         this.#sessionServer.endOldPipe();
         find();
@@ -253,15 +253,16 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   /** A guest joins one conference, on the session server alone. */
   @operation({ names: ['nickname', 'confParams'], report: 'record', called: true })
   joinConfUsingAccessCode(nickname: string, confParams: GuestParameters): void {
-    this.#settleLogout();
-    this.#dropPlans();
     deleteAllCookies();
     const domain = getDomainOfCookies();
     if (domain) deleteAllCookies(domain);
     this.#library.enableLibLogging('logger', false);
     logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
     this.setConnectionMode({ zuk: false, qad: true });
-    const join = () => this.#sessionServer.join(nickname, confParams);
+    if (isBusy(this.zukConnectionState) || isLive(this.qadConnectionState)) this.#endLogout();
+    this.#settleLogout();
+    this.#dropPlans();
+    const join = () => this.#sessionServer.signIn(nickname, undefined, false, confParams);
     if (!confParams.phone) {
       join();
       return;
@@ -385,6 +386,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       events.forEach((event, index) => {
         routing.unsubscribe(event, ids[index]);
       });
+      this.#dropPlans();
       this.#endLogout();
       return true;
     };
@@ -398,7 +400,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   @operation({ name: 'logout' })
   #endLogout(): void {
     this.#connection.logout.ask();
-    this.#webServices.logoutIfBusy();
+    this.#webServices.stopIfBusy();
     this.#sessionServer.logoutIfLive();
   }
 
@@ -458,7 +460,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
 
   #switchWebServicesOff(mode: object, requestId?: string): void {
     if (this.zukConnectionState === 'loggedin') {
-      this.#library.zukProtocol.stop();
+      this.#webServices.stop();
       return;
     }
     const comment = 'CZUKError : already logout from Zuk, just set connectionMode.zuk to false!';

@@ -100,23 +100,14 @@ export class SessionChannel {
     }
   }
 
-  signIn(username?: string, password?: string, isReconnect = false): void {
-    this.#begin(isReconnect);
-    this.#connection.library.server.logIn(username, password, undefined, undefined, isReconnect);
-  }
-
-  join(nickname: string, conference: GuestParameters): void {
-    this.#begin(false);
-    this.#isGuest = true;
-    this.#connection.library.server.logIn(nickname, undefined, conference);
-  }
-
-  #begin(isReconnect: boolean): void {
+  /** Signs in: with the web services' session, with a password, or as a conference's guest. */
+  signIn(username?: string, password?: string, isReconnect = false, conference?: GuestParameters): void {
     this.#connection.qadReloginTimer._clearTimeout('a sign-in begins');
     this.#isSigningIn = true;
     this.#isRefused = false;
-    this.#isGuest = false;
+    this.#isGuest = conference !== undefined;
     this.#hasLoaded &&= isReconnect;
+    this.#connection.library.server.logIn(username, password, conference, undefined, isReconnect);
   }
 
   /** Closes the pipe until `resume`. A planned sign-in would open it again. */

@@ -71,8 +71,9 @@ export class WebServiceChannel {
   readonly #connection: Connection;
   /** Goes on to the session server once the web services are logged in. */
   readonly #onLoggedIn: () => void;
-  /** The locators are being asked: just now, or their answer is awaited. */
-  #finding: 'starts' | 'waits' | undefined;
+  #isFinding = false;
+  /** What the end of each stopped session brings, by the callback that comes with it. */
+  readonly #ends = new WeakMap<() => void, () => void>();
 
   constructor(connection: Connection, onLoggedIn: () => void) {
     this.#connection = connection;
@@ -175,26 +176,29 @@ export class WebServiceChannel {
   }
 
   findServers(server?: string, publicInfo?: PublicInfo, isReconnect?: boolean): void {
-    this.#finding = 'starts';
+    this.#isFinding = true;
     this.#connection.library.zukProtocol.startLocators(server, publicInfo, isReconnect);
-    if (this.#finding === 'starts') this.#finding = 'waits';
   }
 
-  /** Stops the channel; "ZUK.logout" tells when it has ended. */
-  logout(): void {
-    this.#finding = undefined;
-    this.#connection.library.zukProtocol.stop(() => log('the web services have been stopped'));
+  /** Stops the channel; "ZUK.logout" tells when it has ended. Once something has begun anew, that is no news any more. */
+  stop(onEnd = () => log('the web services have been stopped')): void {
+    this.#isFinding = false;
+    this.#ends.set(
+      onEnd,
+      this.#connection.whileCurrent(() => this.#tellEnd()),
+    );
+    this.#connection.library.zukProtocol.stop(onEnd);
   }
 
   /** Ends a login under way too. */
-  logoutIfBusy(): void {
+  stopIfBusy(): void {
     const { zukConnectionState, isSurvivabilityMode } = this.#connection.manager;
-    if (isBusy(zukConnectionState) || this.#finding || isSurvivabilityMode) this.logout();
+    if (isBusy(zukConnectionState) || this.#isFinding || isSurvivabilityMode) this.stop();
   }
 
   #onLocatorsLoaded(result?: { final_urlsTab: { final_url: string; serviceName: string }[] }): void {
     const { manager, traits } = this.#connection;
-    this.#finding = undefined;
+    this.#isFinding = false;
     if (!result) logger.warn(manager.logCategory, 'no result of the locators');
     const servers_tab = (result?.final_urlsTab ?? []).map(serverInfo);
     const isAgain = manager.zukConnectionState === 'reconnecting';
@@ -269,7 +273,7 @@ export class WebServiceChannel {
       this.#onRestBreak();
       return;
     }
-    this.logout();
+    this.stop();
     const comment =
       "retrive of REST locator failed then it logout the Zuk even if ZUK state was in disconnected (in fact the ZUK's login could be in progress and not yet seen as loggedin)";
     this.#connection.send('onConnectionMgr_ConnectError', { source: 'ZUK', code: 'logout', comment });
@@ -277,7 +281,7 @@ export class WebServiceChannel {
 
   #onLoginError(error: LoginError): void {
     const { manager } = this.#connection;
-    this.#finding = undefined;
+    this.#isFinding = false;
     manager.isSurvivabilityMode = false;
     const rule = LOGIN_ERRORS.get(error.code) ?? OTHER;
     const reactions = wasConnected(manager.zukConnectionState) ? rule.afterBreak : rule.atFirst;
@@ -341,12 +345,16 @@ export class WebServiceChannel {
   }
 
   #onLogout({ cb }: { cb?: () => void }): void {
+    const tell = cb && this.#ends.get(cb);
+    if (tell) tell();
+    else this.#tellEnd();
+    cb?.();
+  }
+
+  #tellEnd(): void {
     const { manager, logout } = this.#connection;
-    // A new start drops what an earlier session still waits for: that is no end of this one.
-    if (this.#finding === 'starts') return;
     manager.zukConnectionState = 'loggedout';
     logout.ended(manager.qadConnectionState === 'loggedout');
-    cb?.();
   }
 }
 
