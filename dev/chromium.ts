@@ -36,6 +36,8 @@ export function launchChromium(executablePath: string): Promise<Browser> {
 export async function openStartDocument(browser: Browser, address: string, page?: Page): Promise<Page> {
   const opened = page ?? (await (await browser.newContext()).newPage());
   await opened.addInitScript(() => {
+    // With a test driver attached, a console line costs more than the whole start: its call stack is worked out.
+    console.log = () => {};
     const started = performance.now();
     const told: [string, string][] = [];
     const host = {
