@@ -93,6 +93,7 @@ const FRAME_TEST = 2000;
  */
 export class CNetwork {
   readonly #messages = new Map<string, Message>();
+  #latest: Message | undefined;
   pushParams: string | undefined;
   #dispatcher: Dispatcher;
   #domain = firstDomain();
@@ -444,7 +445,11 @@ export class CNetwork {
       hostPipe.openEventPipe(signIn, address);
       return;
     }
-    const pipe: Pipe = { lines: new LineCutter(), live: true };
+    const onLine = (line: string) => {
+      this.#handleLine(line);
+      return pipe.live;
+    };
+    const pipe: Pipe = { lines: new LineCutter(onLine), live: true };
     this.#pipe = pipe;
     pipe.call = platform().http.send(
       {
@@ -459,19 +464,18 @@ export class CNetwork {
   }
 
   #read(pipe: Pipe, piece: string): void {
-    pipe.lines.take(piece, (line) => {
-      this.#handleLine(line);
-      return pipe.live;
-    });
+    pipe.lines.take(piece);
     if (pipe.live) this.#onFirstData();
   }
 
   #handleLine(line: string): void {
     if (line.length <= 5) return;
     const { name, args } = parsePipeLine(line);
-    const message = this.#messages.get(name);
+    // Messages come in runs, and two names are compared faster than one is looked up.
+    if (name !== this.#latest?.name) this.#latest = this.#messages.get(name);
+    const message = this.#latest;
     if (message && args) {
-      if (name === 'EndSession') this.#log('CNetwork::openSI() end of session sent by the server');
+      if (message.name === 'EndSession') this.#log('CNetwork::openSI() end of session sent by the server');
       this.#take(message, args);
       return;
     }

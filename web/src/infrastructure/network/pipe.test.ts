@@ -28,9 +28,8 @@ test.each<[string, string, unknown[] | undefined]>([
 
 test('lines are cut as they arrive, and no further than the reader wants', () => {
   const lines: string[] = [];
-  const cutter = new LineCutter();
-  const read = (line: string) => lines.push(line) < 4;
-  for (const piece of ['a\nb', '', 'c', '\n\n', 'd\ne\n']) cutter.take(piece, read);
+  const cutter = new LineCutter((line) => lines.push(line) < 4);
+  for (const piece of ['a\nb', '', 'c', '\n\n', 'd\ne\n']) cutter.take(piece);
   expect(lines).toEqual(['a', 'bc', '', 'd']);
 });
 

@@ -32,16 +32,21 @@ export function pipeAddress({ domain, mode, keepAlive, pushParams, filters }: Pi
 
 /** Cuts a growing text into lines. What follows the last line end waits for the next piece. */
 export class LineCutter {
+  readonly #handle: (line: string) => boolean;
   #rest = '';
 
   /** `handle` tells whether to go on. */
-  take(piece: string, handle: (line: string) => boolean): void {
+  constructor(handle: (line: string) => boolean) {
+    this.#handle = handle;
+  }
+
+  take(piece: string): void {
     let start = 0;
     for (let end = piece.indexOf('\n'); end >= 0; end = piece.indexOf('\n', start)) {
       const line = this.#rest + piece.slice(start, end);
       this.#rest = '';
       start = end + 1;
-      if (!handle(line)) return;
+      if (!this.#handle(line)) return;
     }
     this.#rest += piece.slice(start);
   }
