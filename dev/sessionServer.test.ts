@@ -259,6 +259,11 @@ describe('under a fake clock', () => {
     network.setBackgroundMode(false);
     wait(6);
     expect(told.at(-1)).toEqual(['onLogin', true]);
+    server.logOut();
+    network.setBackgroundMode(true);
+    network.setBackgroundMode(false);
+    wait(300);
+    expect(session.count('signin')).toBe(2);
   });
 
   test('what is no message is logged and skipped', () => {

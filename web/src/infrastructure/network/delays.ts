@@ -7,10 +7,13 @@ export function repairDelay(index: number): number {
   return REPAIR_DELAYS[Math.min(index, REPAIR_DELAYS.length - 1)] as number;
 }
 
+/** A timer can't wait longer: it would end at once. */
+const LONGEST = 2_000_000;
+
 /** How long to wait for the next keep-alive message when the last one announced an interval. */
 export function watchdogDelay(interval: number, wish: number | undefined, anonymous: boolean): number {
   const margin = wish === undefined ? 60 : anonymous ? 8 : 12;
-  return Math.max((4 * interval) / 3, interval + margin);
+  return Math.min(Math.max((4 * interval) / 3, interval + margin), LONGEST);
 }
 
 /** The second wait, once the first one has passed in silence. */

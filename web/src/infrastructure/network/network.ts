@@ -674,7 +674,8 @@ export class CNetwork {
     if (val === this.#backgroundMode) return;
     this.#backgroundMode = val;
     if (val) this.breakAndDoNotRepairEventPipe();
-    else this.restoreAndRepairEventPipe();
+    // The user may have signed out meanwhile.
+    else if (this.#signIn) this.restoreAndRepairEventPipe();
   }
 
   #repair(reason: RepairReason): void {

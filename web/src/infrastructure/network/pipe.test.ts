@@ -38,6 +38,7 @@ test.each([
   [300, undefined, false, 400, 30],
   [30, 30, false, 42, 5],
   [30, 30, true, 40, 5],
+  [2 ** 31, undefined, false, 2_000_000, 30],
 ])(
   'an interval of %i s with the wish %s counts as silent after the waits',
   (interval, wish, anonymous, first, second) => {

@@ -120,7 +120,10 @@ export class CQORSettings extends withSettings(CEventDispatcher<SettingsEvents>)
     };
     hear('Initialize', (build, username) => {
       this.qadBuild = build ? build.split(/[.b]/).map((part) => Number.parseInt(part, 10)) : [0, 0, 0, 0];
-      if (username !== this.username) this.#limits = undefined;
+      if (username !== this.username) {
+        this.#limits = undefined;
+        this.temporary_user = undefined;
+      }
       this.username = username;
     });
     hear('SetSystemTime', (time, timezone = '') => {
@@ -186,7 +189,7 @@ export class CQORSettings extends withSettings(CEventDispatcher<SettingsEvents>)
         this.logCategory,
         'eventHandler_sendBIXLocalUserSettings: No local user in user settings => Send default value',
       );
-      return DEFAULT_LIMITS;
+      return { ...DEFAULT_LIMITS };
     });
     this.#server.sendBIX(this, (document) => callback(read(document)), 'bix', { settings: 'user' });
   }
