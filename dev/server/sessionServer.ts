@@ -85,7 +85,7 @@ export class SessionServer {
     this.pipe?.write(line(name, ...args));
   }
 
-  /** The commands of that name, or all names in order. */
+  /** How many commands of that name have arrived. */
   count(action: string): number {
     return this.commands.filter((command) => command.action === action).length;
   }

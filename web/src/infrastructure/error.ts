@@ -187,11 +187,14 @@ export function readPairs(pairs: readonly string[]): Record<string, unknown> {
   return Object.fromEntries(pairs.map(readPair));
 }
 
-let handler: { readonly server: CQORServer; readonly errors: CError } | undefined;
-
-/** The single error mapper. Only the first call needs the server object. */
-export function getErrorHandler(server?: CQORServer): CError {
-  if (server && server !== handler?.server) handler = { server, errors: new CError(server) };
-  if (!handler) throw new Error("Error: Can't initialize CError without a server object");
-  return handler.errors;
+/** Gives the single mapper of a class. Only the first call needs the server object. */
+export function singleMapper<T>(Mapper: new (server: CQORServer) => T): (server?: CQORServer) => T {
+  let made: { readonly server: CQORServer; readonly mapper: T } | undefined;
+  return (server) => {
+    if (server && server !== made?.server) made = { server, mapper: new Mapper(server) };
+    if (!made) throw new Error(`Error: Can't initialize ${Mapper.name} without a server object`);
+    return made.mapper;
+  };
 }
+
+export const getErrorHandler = singleMapper(CError);

@@ -1,4 +1,4 @@
-import { type ErrorParams, readPairs } from './error';
+import { type ErrorParams, readPairs, singleMapper } from './error';
 import { CEventDispatcher } from './events';
 import type { CQORServer, Value } from './server';
 
@@ -21,11 +21,4 @@ export class CWarning extends CEventDispatcher<WarningEvents> {
   }
 }
 
-let handler: { readonly server: CQORServer; readonly warnings: CWarning } | undefined;
-
-/** The single warning mapper. Only the first call needs the server object. */
-export function getWarningHandler(server?: CQORServer): CWarning {
-  if (server && server !== handler?.server) handler = { server, warnings: new CWarning(server) };
-  if (!handler) throw new Error("Error: Can't initialize CWarning without a server object");
-  return handler.warnings;
-}
+export const getWarningHandler = singleMapper(CWarning);
