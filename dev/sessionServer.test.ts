@@ -249,7 +249,7 @@ describe('under a fake clock', () => {
     expect(session.count('signin')).toBe(2);
   });
 
-  test('background mode closes the pipe and opens it again', () => {
+  test('background mode closes the pipe and opens it again, unless the user has signed out', () => {
     signIn();
     const network = server.getNetwork();
     network.setBackgroundMode(true);
@@ -259,7 +259,10 @@ describe('under a fake clock', () => {
     network.setBackgroundMode(false);
     wait(6);
     expect(told.at(-1)).toEqual(['onLogin', true]);
+    session.answer('signout', silence);
     server.logOut();
+    server.breakEventPipe();
+    wait(30);
     network.setBackgroundMode(true);
     network.setBackgroundMode(false);
     wait(300);

@@ -648,7 +648,7 @@ export class CNetwork {
 
   breakEventPipe(): void {
     this.#log('CNetwork::breakEventPipe()');
-    this.setRepairAllowed(true);
+    this.setRepairAllowed(this.#signIn !== undefined);
     this.killEventPipe('breakEventPipe');
     this.#simulate('EndSession', 'attempting_reconnect');
   }
