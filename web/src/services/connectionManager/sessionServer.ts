@@ -223,13 +223,11 @@ export class SessionChannel {
   }
 
   #onLoginError(reason?: Value, errorcode?: Value): void {
-    const { manager, library, mode, qadRetries, qadReloginTimer } = this.#connection;
+    const { manager, mode, qadRetries, qadReloginTimer } = this.#connection;
     const state = manager.qadConnectionState;
     if (reason !== 'timeout') {
-      // Whether to ask again is decided here: the pipe's own repair would do so for ever.
       this.#isSigningIn = false;
       this.#isRefused = true;
-      library.server.breakAndDoNotRepairEventPipe();
     }
     const isRetryable =
       state !== 'disconnected' &&
