@@ -32,31 +32,61 @@ export function looselyEqual(a: unknown, b: unknown): boolean {
   return isObject(a) === isObject(b) && a == b;
 }
 
-export function equals(a: unknown, b: unknown): boolean {
+/** A pair of records that are being compared, and the pair that holds them. */
+interface Compared {
+  readonly a: object;
+  readonly b: object;
+  readonly above: Compared | undefined;
+}
+
+/** Compares what records and lists hold, at every depth. What an instance keeps in #private fields doesn't count. */
+export function equals(a: unknown, b: unknown, above?: Compared): boolean {
   if (typeof a === 'function' || typeof b === 'function') {
     return typeof a === 'function' && typeof b === 'function' && String(a) === String(b);
   }
   if (!isObject(a) || !isObject(b)) return looselyEqual(a, b);
-  if (a instanceof Date && b instanceof Date) return a.getTime() === b.getTime();
-  const left = a as Record<string, unknown>;
-  const right = b as Record<string, unknown>;
+  if (a instanceof Date || b instanceof Date) {
+    return a instanceof Date && b instanceof Date && a.getTime() === b.getTime();
+  }
+  // A ring is compared once.
+  for (let pair = above; pair; pair = pair.above) if (pair.a === a) return pair.b === b;
+  const pair = { a, b, above };
+  const left = withoutCollections(a) as Record<string, unknown>;
+  const right = withoutCollections(b) as Record<string, unknown>;
   for (const key in left) if (left[key] !== undefined && right[key] === undefined) return false;
   for (const key in right) if (right[key] !== undefined && left[key] === undefined) return false;
   for (const key in left) {
     const value = left[key];
     if (key === 'equals' && typeof value === 'function') {
       if (!right[key]) return false;
-    } else if (value ? !equals(value, right[key]) : right[key]) return false;
+    } else if (value ? !equals(value, right[key], pair) : right[key]) return false;
   }
   return true;
 }
 
+/** Copies records and lists at every depth, rings included. A copied instance keeps its class, but no #private state. */
 export function deepCopy<T>(value: T): T {
-  if (Array.isArray(value)) return value.map(deepCopy) as T;
-  if (!isObject(value) || value instanceof Date) return value;
-  const copy: KeyedRecord<unknown> = Object.getPrototypeOf(value) === null ? keyedRecord() : {};
-  for (const [key, member] of Object.entries(value)) define(copy, key, deepCopy(member));
-  return copy as T;
+  const copies = new Map<object, object>();
+  const copyOf = (original: unknown): unknown => {
+    if (!isObject(original) || original instanceof Date || isNode(original)) return original;
+    const known = copies.get(original);
+    if (known) return known;
+    const copy = emptyLike(original);
+    copies.set(original, copy);
+    if (original instanceof Map)
+      for (const [key, member] of original) (copy as typeof original).set(key, copyOf(member));
+    else if (original instanceof Set) for (const member of original) (copy as typeof original).add(copyOf(member));
+    else
+      for (const [key, member] of Object.entries(original)) define(copy as KeyedRecord<unknown>, key, copyOf(member));
+    return copy;
+  };
+  return copyOf(value) as T;
+}
+
+function emptyLike(original: object): object {
+  if (Array.isArray(original)) return [];
+  if (original instanceof Map) return new Map();
+  return original instanceof Set ? new Set() : Object.create(Object.getPrototypeOf(original));
 }
 
 interface Serializable {
@@ -65,16 +95,16 @@ interface Serializable {
 }
 
 /**
- * The data of an object for the store and the host: no operations, document nodes as null, the omit list left out. What
- * refers back to one of its holders, `above`, is null too: no text could hold it.
+ * The data of an object for the store and the host: its own members, without operations, document nodes as null, the
+ * omit list left out. What refers back to one of its holders, `above`, is null too: no text could hold it.
  */
 export function serialize(value: unknown, above: readonly unknown[] = []): unknown {
   if (typeof value === 'function') return null;
   if (!isObject(value) || value instanceof Date) return value;
-  if (above.includes(value) || ('nodeType' in value && 'nodeName' in value)) return null;
+  if (above.includes(value) || isNode(value)) return null;
   const holders = [...above, value];
-  if (Array.isArray(value)) return value.map((element) => serialize(element, holders));
-  const source = value as Serializable & Record<string, unknown>;
+  const source = withoutCollections(value) as Serializable & Record<string, unknown>;
+  if (Array.isArray(source)) return source.map((element) => serialize(element, holders));
   if (typeof source._preSerialize === 'function') source._preSerialize();
   const omit = source._serializeOmit ?? [];
   const omitted = Array.isArray(omit) ? omit : Object.keys(omit);
@@ -84,6 +114,16 @@ export function serialize(value: unknown, above: readonly unknown[] = []): unkno
     define(copy, key, serialize(member, holders));
   }
   return copy;
+}
+
+function isNode(value: object): boolean {
+  return 'nodeType' in value && 'nodeName' in value;
+}
+
+/** A `Map` as the record of its entries and a `Set` as a list: their content is no member, and would be lost. */
+function withoutCollections(value: object): object {
+  if (value instanceof Map) return Object.fromEntries(value);
+  return value instanceof Set ? [...value] : value;
 }
 
 /** Sets an own member even where the name is `__proto__`. */

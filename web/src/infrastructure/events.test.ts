@@ -129,7 +129,11 @@ test('a coalesced dispatch delivers a burst once, with its last arguments', () =
 });
 
 test('inherrit copies class operations too, working for the object they were built with', () => {
-  const owner = {} as CEventDispatcher<Events>;
+  const owner = new (class {
+    get subscribe(): undefined {
+      return undefined;
+    }
+  })() as unknown as CEventDispatcher<Events>;
   inherrit(owner, bus);
   owner.subscribe(null, 'other', note('copied'));
   bus.dispatch('other', []);

@@ -226,10 +226,10 @@ export class CDelayedAction {
 
 /** Copies every member of an object onto another. The operations go on working for the object they were built with. */
 export function inherrit(subObj: object, superObj: object): void {
-  const target = subObj as Record<string, unknown>;
   for (const name of memberNames(superObj)) {
     const member = (superObj as Record<string, unknown>)[name];
-    target[name] = typeof member === 'function' ? member.bind(superObj) : member;
+    const value = typeof member === 'function' ? member.bind(superObj) : member;
+    Object.defineProperty(subObj, name, { value, enumerable: true, configurable: true, writable: true });
   }
 }
 

@@ -128,17 +128,46 @@ test('strToJSON reads script literals as data', () => {
   }
 });
 
-test('equals and serialize work at every depth', () => {
+test('records are compared, copied and written at every depth', () => {
   const node = { nodeType: 1, nodeName: 'a' };
   const data = { a: [1, { f: () => 1, b: 2 }], node, hidden: 1, _serializeOmit: ['hidden'], _preSerialize() {} };
   expect(object.serialize(data)).toEqual({ a: [1, { b: 2 }], node: null });
-  expect(object.equals({ a: { b: 1 }, c: 0 }, { a: { b: '1' }, c: false })).toBe(true);
-  expect(object.equals({ a: 1 }, { a: 1, b: 2 })).toBe(false);
-  expect(object.equals({ a: {} }, { a: 1 })).toBe(false);
-  expect(object.equals({ at: new Date(1) }, { at: new Date(2) })).toBe(false);
-  const parent = { name: 'p', child: {} as object };
-  parent.child = { parent };
-  expect(object.serialize([parent, parent])).toEqual([1, 2].map(() => ({ name: 'p', child: { parent: null } })));
+  expect(object.deepCopy(data)).toEqual(data);
+  expect(object.deepCopy(data).node).toBe(node);
+  for (const [a, b, same] of [
+    [{ a: { b: 1 }, c: 0, d: undefined }, { a: { b: '1' }, c: false }, true],
+    [{ a: 1 }, { a: 1, b: 2 }, false],
+    [{ a: {} }, { a: 1 }, false],
+    [{ at: new Date(1) }, { at: new Date(1) }, true],
+    [{ at: new Date(1) }, { at: new Date(2) }, false],
+    [{ at: new Date(1) }, { at: {} }, false],
+  ]) {
+    expect([object.equals(a, b), object.equals(b, a)]).toEqual([same, same]);
+  }
+});
+
+test('instances with private state, collections and rings are data too', () => {
+  class Party {
+    readonly #secret = 'secret';
+    readonly phones = new Map([['home', { number: 1 }]]);
+    readonly tags = new Set(['x']);
+    readonly parties: Party[] = [this];
+    constructor(readonly name: string) {}
+    get label(): string {
+      return `${this.name}!`;
+    }
+    reveal(): string {
+      return this.#secret;
+    }
+  }
+  const party = new Party('al');
+  const copy = object.deepCopy(party);
+  expect(object.serialize([party, party])).toEqual(
+    [1, 2].map(() => ({ name: 'al', phones: { home: { number: 1 } }, tags: ['x'], parties: [null] })),
+  );
+  expect([copy.label, copy.parties[0] === copy, object.equals(copy, party)]).toEqual(['al!', true, true]);
+  copy.phones.set('home', { number: 2 });
+  expect([party.phones.get('home')?.number, object.equals(copy, party)]).toEqual([1, false]);
 });
 
 test('the cache drops what was used longest ago', () => {
