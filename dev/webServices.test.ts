@@ -281,6 +281,28 @@ test('operations leave the look for the servers alone', async () => {
   expect([errors.at(-1), core.isRemoteWorker()]).toEqual([{}, true]);
 });
 
+test('a login in the middle of a look for the servers takes its place, and its session is replaced when it is lost', async () => {
+  await signIn();
+  core.startLocators(PRIVATE, undefined, true);
+  core.startLogin();
+  await wait(1);
+  expect(told.at(-1)).toBe('ready');
+  services.loseSessions();
+  core.setUSER_INFOS(0);
+  const done = vi.fn();
+  core.callZukMethod('one', done);
+  await wait(1);
+  expect([done.mock.calls, services.sessions]).toEqual([[[{}]], [core.getSID()]]);
+});
+
+test('who logs out on hearing that a new start cancels his request stays logged out', async () => {
+  await signIn();
+  core.getApiFwk().getFwkInfos(() => core.stop());
+  core.startLocators(PRIVATE);
+  await wait(1);
+  expect(told.at(-1)).toBe('logout');
+});
+
 test('a server that has been left gets nothing more', async () => {
   await signIn();
   services.soap('ZukTelephony', 'getTelephonicState', [el('call', { callRef: '1' })]);

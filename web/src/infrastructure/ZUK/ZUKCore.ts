@@ -12,7 +12,7 @@ import { Addresses } from './addresses';
 import { ClientRegistry } from './clients';
 import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
-import type { Hub, Notice } from './hub';
+import type { Hub } from './hub';
 import { type HostTimer, KeepAlive, type KeepAliveDone } from './keepAlive';
 import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { Session } from './session';
@@ -20,8 +20,6 @@ import { ranksAbove } from './versions';
 
 /** Seconds after which the server ends an idle session. */
 const SESSION_TIMER = 1800;
-/** Milliseconds for which a logout is waited for: the server may be out of reach, and another address of it in reach. */
-const LONGEST_LOGOUT = 10_000;
 
 /**
  * The session with the server's web services: finds them, logs in, holds the session open and replaces a lost one. It
@@ -42,8 +40,6 @@ export class ZUKCore extends ClientRegistry {
   readonly #addresses = new Addresses();
   readonly #keepAlive: KeepAlive;
   readonly #discovery: Discovery;
-  /** Waits for the answer to a logout. */
-  #onLoggedOut: (() => void) | undefined;
 
   constructor(applicationType?: string) {
     super();
@@ -97,7 +93,7 @@ export class ZUKCore extends ClientRegistry {
 
   @operation()
   startLogin(): void {
-    this.#beginAnew();
+    this.#session.begin();
     this.#keepAlive.allow();
     this.#session.logIn((...answer) => this.#onLoginResult(...answer), false);
   }
@@ -176,41 +172,13 @@ export class ZUKCore extends ClientRegistry {
   @operation()
   stop(callback?: () => void): void {
     this.#debug('Stop called, will quit...');
-    this.#beginAnew();
+    this.#session.begin();
     this.#keepAlive.breakAndDoNotRestartKeepAlive();
+    this.#keepAlive.stopReachabilityTest();
     this.#debug('Stop REST connection.');
     HTTPProxy.clearAll();
-    this.#keepAlive.stopReachabilityTest();
     for (const client of this.allClients()) client.stop?.();
-    if (typeof this.#session.state !== 'object') {
-      this.#ZUKStop(callback);
-      return;
-    }
-    this.#onLoggedOut = callback;
-    const answered = this.#session.current((document: SoapDocument | undefined, status: string) => {
-      this.#debug(`Logout result ... ${status}`);
-      const failed = status !== SOAPProxy.OK;
-      this.#ZUKStop(callback, failed ? { code: status, comment: text('comment')(document) } : undefined);
-    });
-    this.getApiFwk().logout(answered);
-    this.#session.leave();
-    setTimeout(() => answered(undefined, 'timeout'), LONGEST_LOGOUT);
-  }
-
-  /** What was begun before counts no more, and nobody waits any longer for the answer to a logout. */
-  #beginAnew(): void {
-    this.#session.outdate();
-    const callback = this.#onLoggedOut;
-    this.#onLoggedOut = undefined;
-    if (callback) guard(this, 'stop', callback)();
-  }
-
-  @operation()
-  #ZUKStop(cb?: () => void, error?: Notice): void {
-    this.#onLoggedOut = undefined;
-    this.#session.restart('stopped');
-    this.#debug('ZUKStop  sessionId is reset to null => clean is OK ; no more reconnection');
-    this.getHub().send('ZUK.logout', { ...error, cb });
+    this.#session.logOut(callback);
   }
 
   /** The session's id, or 0 when the next operation is to log in again. */
@@ -241,7 +209,6 @@ export class ZUKCore extends ClientRegistry {
   // Finding the services
 
   startLocators(serverDomain?: string, publicInfo?: PublicInfo, isReconnect?: boolean): void {
-    this.#beginAnew();
     this.#discovery.startLocators(serverDomain, publicInfo, isReconnect);
   }
   getRESTLocators(onResultSuccess?: () => void): void {

@@ -90,6 +90,7 @@ export class Discovery {
   @operation()
   startLocators(serverDomain?: string, publicInfo?: PublicInfo, isReconnect = false): void {
     this.#debug(`startLocators : ${serverDomain}, public : ${publicInfo?.server}, isReconnect : ${isReconnect}`);
+    this.#session.begin();
     this.#keepAlive.allow();
     this.#keepAlive.stopReachabilityTest();
     if (!isReconnect) {
@@ -99,11 +100,12 @@ export class Discovery {
     }
     if (this.#addresses.startWith(serverDomain, publicInfo)) this.#forgetServer();
     this.#restAttempts = 0;
-    this.#session.restart(isReconnect ? 'due' : 'none');
     this.#session.isFindingServices = true;
-    this.#locator.setUp(this.#addresses.baseUrl);
-    this.#awaited = this.#locator.getNbrOfAsk();
-    this.#askTags();
+    this.#session.restart(isReconnect ? 'due' : 'none', () => {
+      this.#locator.setUp(this.#addresses.baseUrl);
+      this.#awaited = this.#locator.getNbrOfAsk();
+      this.#askTags();
+    });
   }
 
   #forgetServer(): void {

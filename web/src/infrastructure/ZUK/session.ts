@@ -1,10 +1,11 @@
 import type { HttpAnswer } from '../../platform';
 import { logger } from '../logging';
-import { guard } from '../operation';
+import { guard, operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { keepSecret } from '../secrets';
+import { text } from '../xmlReader';
 import { newAccount } from './account';
-import { Hub } from './hub';
+import { Hub, type Notice } from './hub';
 import { SOAPProxy, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import type { ZUKApiFwk } from './ZUKApiFwk';
 
@@ -15,6 +16,9 @@ export type SessionState = 'none' | 'stopped' | 'due' | { readonly id: string };
 export type AfterLogin = (error: Partial<ServiceError>) => void;
 
 export const GIVEN_UP: ServiceError = { resultCode: SOAPProxy.CANCELED, comment: 'The login has been given up' };
+
+/** Milliseconds for which a logout is waited for: the server may be out of reach, and another address of it in reach. */
+const LONGEST_LOGOUT = 10_000;
 
 /** The session with the web services, and the account that it belongs to. */
 export class Session {
@@ -28,6 +32,8 @@ export class Session {
   #state: SessionState = 'none';
   /** Those who wait for the login under way; none while there is no login. */
   #waiting: AfterLogin[] | undefined;
+  /** Waits for the end of the logout under way. */
+  #afterLogout: (() => void) | undefined;
   #start = 0;
 
   constructor(framework: () => ZUKApiFwk) {
@@ -48,29 +54,36 @@ export class Session {
     else this.#change(state);
   }
 
-  /** A new start, or the end: what was asked before counts no more, a login under way included. */
-  restart(state: 'none' | 'stopped' | 'due'): void {
-    this.outdate();
-    this.isFindingServices = false;
-    this.#change(state);
+  /** A search for the services, a login or a logout begins: what was begun before counts no more. */
+  begin(): void {
+    const afterLogout = this.#afterLogout;
+    this.#afterLogout = undefined;
+    // First, since what it begins counts no more either.
+    if (afterLogout) guard(this, 'stop', afterLogout)();
+    this.#outdate();
   }
 
-  /** The session is being logged out: nothing more is asked in its name, but what has been asked goes on. */
-  leave(): void {
-    this.#change('stopped', false);
-  }
-
-  /** From now on the steps made by `current` do nothing. */
-  outdate(): void {
+  #outdate(): void {
     this.#start++;
+    this.isFindingServices = false;
   }
 
-  /** The step, for as long as no new start and no end has come. */
+  /** The step, until something else begins or the session has been logged out. */
   current<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
     const start = this.#start;
     return (...args) => {
       if (start === this.#start) step(...args);
     };
+  }
+
+  /**
+   * Cancels what was asked before, a login under way included, then runs the step. Whoever hears that his request is
+   * cancelled may begin something else at once: the step then doesn't run.
+   */
+  restart(state: 'none' | 'stopped' | 'due', step: () => void): void {
+    const goOn = this.current(step);
+    this.#change(state);
+    goOn();
   }
 
   /** Logs in with what the account holds. An earlier login under way is given up. */
@@ -98,6 +111,34 @@ export class Session {
   joinLogin(afterLogin: AfterLogin): boolean {
     this.#waiting?.push(afterLogin);
     return this.#waiting !== undefined;
+  }
+
+  /** "ZUK.logout" tells of the end, and brings the callback. When something else begins before, that only is called. */
+  logOut(callback?: () => void): void {
+    this.#afterLogout = callback;
+    if (typeof this.#state !== 'object') {
+      this.#end();
+      return;
+    }
+    const answered = this.current((document: SoapDocument | undefined, status: string) => {
+      logger.debug(this.logCategory, `Logout result ... ${status}`);
+      this.#end(status === SOAPProxy.OK ? undefined : { code: status, comment: text('comment')(document) });
+    });
+    this.#framework().logout(answered);
+    // Nothing more is asked in the session's name, but what has been asked goes on.
+    this.#change('stopped', false);
+    setTimeout(() => answered(undefined, 'timeout'), LONGEST_LOGOUT);
+  }
+
+  @operation({ name: 'ZUKStop' })
+  #end(error?: Notice): void {
+    this.#outdate();
+    this.restart('stopped', () => {
+      logger.debug(this.logCategory, 'ZUKStop  sessionId is reset to null => clean is OK ; no more reconnection');
+      const cb = this.#afterLogout;
+      this.#afterLogout = undefined;
+      this.hub.send('ZUK.logout', { ...error, cb });
+    });
   }
 
   /** Gives a login under way up, and mostly cancels what was asked in the former session's name. */
