@@ -13,6 +13,7 @@ export type Done<T> = (outcome: Outcome<T>) => void;
 
 /** The callbacks that most callers give: for an answer, for a change, and for one whose success is told by silence. */
 export type Answered<T> = (value?: T, error?: ServiceError) => void;
+export type AnsweredErrorFirst<T> = (error?: ServiceError, value?: T) => void;
 export type Finished = (error?: ServiceError) => void;
 export type Failed = (error: ServiceError) => void;
 
@@ -27,7 +28,7 @@ export function outcomeOf<T>(place: string, read: () => T): Outcome<T> {
 }
 
 /** For callers that get the error in first place, and nothing there when all went well. */
-export function errorFirst<T>(callback?: (error?: ServiceError, value?: T) => void): Done<T> {
+export function errorFirst<T>(callback?: AnsweredErrorFirst<T>): Done<T> {
   return (outcome) => (outcome.ok ? callback?.(undefined, outcome.value) : callback?.(outcome.error));
 }
 

@@ -3,6 +3,9 @@
 export type Reader<S, T> = (source: S) => T;
 export type Members<S, T> = { readonly [K in keyof T]: Reader<S, T[K]> };
 
+/** For an answer that tells no more than that all went well. */
+export const nothing = (): undefined => undefined;
+
 /** A record described by a table of its members. What reads as undefined is left out. */
 export function recordOf<S, T extends object>(members: Members<S, T>): Reader<S, T> {
   const readers = Object.entries(members) as [keyof T, Reader<S, T[keyof T]>][];

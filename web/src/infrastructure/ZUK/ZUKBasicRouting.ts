@@ -1,5 +1,6 @@
 import { logger } from '../logging';
 import { guard } from '../operation';
+import { nothing } from '../reader';
 import { type BasicRoutingState, readBasicRouting } from '../records/basicRouting';
 import type { XmlScope } from '../xmlReader';
 import { el, type SOAPObject, type XmlContent } from '../xmlWriter';
@@ -117,12 +118,12 @@ export class ZUKBasicRouting extends SoapClient {
   }
 
   #set(state: SOAPObject, guess?: BasicRoutingState): void {
-    const done: SoapDone<void> = (outcome) => {
+    const done: SoapDone<undefined> = (outcome) => {
       if (!outcome.ok) return;
       this.#updateIn(CONFIRM_DELAY);
       if (guess) this.#announce(guess);
     };
-    this.call('setBasicRoutingState', [el('state', [state])], () => {}, done, { prefixes: PREFIXES });
+    this.call('setBasicRoutingState', [el('state', [state])], nothing, done, { prefixes: PREFIXES });
   }
 
   #announce(state: BasicRoutingState): void {

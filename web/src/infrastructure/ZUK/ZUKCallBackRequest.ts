@@ -1,4 +1,5 @@
-import { type Done, errorFirst, type ServiceError } from '../outcome';
+import { type Done, errorFirst, type Finished, type ServiceError } from '../outcome';
+import { nothing } from '../reader';
 import { list, outline, record, text, type XmlReader } from '../xmlReader';
 import type { XmlContent } from '../xmlWriter';
 import type { Hub } from './hub';
@@ -11,8 +12,6 @@ declare module './hub' {
     'ZUKCallBackRequest.calls_updated': undefined;
   }
 }
-
-type Changed = (error?: ServiceError) => void;
 
 /** Somebody who asks to be called back. */
 export type CallBackRequest = ReturnType<typeof readRequest>;
@@ -52,20 +51,20 @@ export class ZUKCallBackRequest extends SoapClient {
     );
   }
 
-  requestForCallBack(calleeNumber: string, cb?: Changed): void {
+  requestForCallBack(calleeNumber: string, cb?: Finished): void {
     this.#change('requestForCallBack', { callee: calleeNumber }, cb);
   }
 
-  deleteCallBackRequest(requesterPhoneNumber: string, cbrType: string, cb?: Changed): void {
+  deleteCallBackRequest(requesterPhoneNumber: string, cbrType: string, cb?: Finished): void {
     this.#change('deleteCallBackRequest', { requesterPhoneNumber, cbrType }, cb);
   }
 
-  deleteAllCallBackRequests(cb?: Changed): void {
+  deleteAllCallBackRequests(cb?: Finished): void {
     this.#change('deleteAllCallBackRequests', undefined, cb);
   }
 
-  #change(action: string, content: XmlContent, cb?: Changed): void {
-    this.#ask(action, content, () => undefined, errorFirst(cb));
+  #change(action: string, content: XmlContent, cb?: Finished): void {
+    this.#ask(action, content, nothing, errorFirst(cb));
   }
 
   #ask<T>(action: string, content: XmlContent, read: XmlReader<T>, done: Done<T>): void {

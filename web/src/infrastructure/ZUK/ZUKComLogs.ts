@@ -1,11 +1,12 @@
 import { yesterdayAtMidnight } from '../dates';
 import { logger } from '../logging';
 import { guard } from '../operation';
-import { errorFirst, type ServiceError } from '../outcome';
+import { errorFirst, type Finished } from '../outcome';
+import { nothing } from '../reader';
 import { type ComLogRecord, type HistoryRecord, readComLog } from '../records/comLog';
 import { list, text } from '../xmlReader';
 import { el, given } from '../xmlWriter';
-import type { Hub, Notice } from './hub';
+import type { Hub } from './hub';
 import { type Page, PageCache } from './pageCache';
 import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { SoapClient } from './soapClient';
@@ -99,10 +100,10 @@ export class ZUKComLogs extends SoapClient {
     for (const { pages } of [this.#all, this.#missed]) pages.clear();
   }
 
-  acknowledge(recordIdArray: readonly string[], callBack?: (error?: ServiceError) => void): void {
+  acknowledge(recordIdArray: readonly string[], callBack?: Finished): void {
     XAB.log(`ZUKComLogs::acknowledge() : ${recordIdArray}`);
     const content = recordIdArray.map((id) => el('recordId', id));
-    this.call('acknowledgeCallRecords', content, () => undefined, errorFirst(callBack));
+    this.call('acknowledgeCallRecords', content, nothing, errorFirst(callBack));
   }
 
   deleteCallLog(id: string): void {

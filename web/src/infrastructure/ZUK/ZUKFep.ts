@@ -1,5 +1,6 @@
 import { logger } from '../logging';
 import { operation } from '../operation';
+import { nothing } from '../reader';
 import { attributeMeaning, type DirectoryEntry, readDirectoryEntry } from '../records/directoryEntry';
 import { find, list, optional, record, text, textOf, type XmlScope } from '../xmlReader';
 import { el, type SOAPObject } from '../xmlWriter';
@@ -137,19 +138,14 @@ export class ZUKFep extends SoapClient {
     const [action, subject] = criteria
       ? ['search', el('filters', [el('filters', { attribute: criteria, operator: 'EQUAL', value: text })])]
       : ['searchByFullName', el('fullName', text)];
-    this.call(
-      action,
-      [subject, el('searchId', idOf(search)), ...scope],
-      () => {},
-      (outcome, status) => {
-        if (outcome.ok) this.#askPage(search);
-        else if (status === SOAPProxy.FAILURE || status === 'ERROR_NOT_READY') {
-          this.#stop(search);
-          this.#free(search);
-          this.#complete(ZUKFep.ERRORINSEARCHNOTCONNECTED, requestId);
-        }
-      },
-    );
+    this.call(action, [subject, el('searchId', idOf(search)), ...scope], nothing, (outcome, status) => {
+      if (outcome.ok) this.#askPage(search);
+      else if (status === SOAPProxy.FAILURE || status === 'ERROR_NOT_READY') {
+        this.#stop(search);
+        this.#free(search);
+        this.#complete(ZUKFep.ERRORINSEARCHNOTCONNECTED, requestId);
+      }
+    });
   }
 
   #askPage(search: Search): void {
@@ -186,14 +182,9 @@ export class ZUKFep extends SoapClient {
   }
 
   #stop(search: Search): void {
-    this.call(
-      'stopSearch',
-      { searchId: idOf(search) },
-      () => {},
-      (outcome) => {
-        if (outcome.ok) this.#free(search);
-      },
-    );
+    this.call('stopSearch', { searchId: idOf(search) }, nothing, (outcome) => {
+      if (outcome.ok) this.#free(search);
+    });
   }
 
   /** The slot may have another search by now. */

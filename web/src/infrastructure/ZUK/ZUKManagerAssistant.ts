@@ -1,11 +1,9 @@
-import { errorFirst, type ServiceError } from '../outcome';
+import { type AnsweredErrorFirst, errorFirst } from '../outcome';
 import { type NotificationContext, readNotificationContext } from '../records/managerAssistant';
 import { list, text, textOf, within, type XmlReader } from '../xmlReader';
 import type { XmlContent } from '../xmlWriter';
 import { SoapClient } from './soapClient';
 import { XAB } from './XAB';
-
-type Answered<T> = (error?: ServiceError, result?: T) => void;
 
 /** The managers, then the assistants. Elements that are all empty name nobody. */
 const readLogins: XmlReader<string[]> = (scope) =>
@@ -24,30 +22,35 @@ export class ZUKManagerAssistant extends SoapClient {
     });
   }
 
-  getManagers(assistant: string, callback?: Answered<string[]>): void {
+  getManagers(assistant: string, callback?: AnsweredErrorFirst<string[]>): void {
     XAB.log(`getManagers of user ${assistant}`);
     this.#ask('getManagers', { assistant }, readLogins, callback);
   }
 
-  getAssistants(manager: string, callback?: Answered<string[]>): void {
+  getAssistants(manager: string, callback?: AnsweredErrorFirst<string[]>): void {
     this.#ask('getAssistants', { manager }, readLogins, callback);
   }
 
   /** The filtered calls that assistants see for the manager. */
-  getNotificationContexts(manager: string, callback?: Answered<NotificationContext[]>): void {
+  getNotificationContexts(manager: string, callback?: AnsweredErrorFirst<NotificationContext[]>): void {
     this.#ask('getNotificationContexts', { manager }, list('context', readNotificationContext), callback);
   }
 
   /** The login may be an assistant's too. */
-  getFilteringLevel(manager: string, callback?: Answered<string>): void {
+  getFilteringLevel(manager: string, callback?: AnsweredErrorFirst<string>): void {
     this.#ask('getFilteringLevel', { manager }, text('filteringLevel'), callback);
   }
 
-  setFilteringLevel(manager: string, assistant: string, filteringLevel: string, callback?: Answered<string>): void {
+  setFilteringLevel(
+    manager: string,
+    assistant: string,
+    filteringLevel: string,
+    callback?: AnsweredErrorFirst<string>,
+  ): void {
     this.#ask('setFilteringLevel', { manager, assistant, filteringLevel }, text('resultCode'), callback);
   }
 
-  #ask<T>(action: string, content: XmlContent, read: XmlReader<T>, callback?: Answered<T>): void {
+  #ask<T>(action: string, content: XmlContent, read: XmlReader<T>, callback?: AnsweredErrorFirst<T>): void {
     this.call(action, content, within(`${action}Response`, read), errorFirst(callback));
   }
 }

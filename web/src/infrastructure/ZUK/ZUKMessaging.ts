@@ -1,9 +1,10 @@
 import { logger } from '../logging';
 import { guard, operation } from '../operation';
-import { errorFirst, type ServiceError } from '../outcome';
+import { type AnsweredErrorFirst, errorFirst, type Finished, type ServiceError } from '../outcome';
+import { nothing } from '../reader';
 import { flag, list, outline, record, text, textOf, within, type XmlReader } from '../xmlReader';
 import { el, given, type XmlContent } from '../xmlWriter';
-import type { Hub, Notice } from './hub';
+import type { Hub } from './hub';
 import { type Page, PageCache } from './pageCache';
 import { SOAPProxy, type SOAPRequest } from './SOAPProxy';
 import { SoapClient } from './soapClient';
@@ -23,7 +24,6 @@ export type MediaSession = ReturnType<typeof readSession>;
 export type DraftSession = ReturnType<typeof readDraft>;
 export type MessagingCapabilities = ReturnType<typeof readCapabilities>;
 
-type Answered<T> = (error?: ServiceError, value?: T) => void;
 /** The counters are the server's texts. */
 export type MailboxAnswered = (
   error?: ServiceError,
@@ -241,7 +241,7 @@ export class ZUKMessaging extends SoapClient {
 
   /** Without an error and without capabilities the answer couldn't be read. */
   @operation()
-  getMessagingCapabilities(cb?: Answered<MessagingCapabilities>): void {
+  getMessagingCapabilities(cb?: AnsweredErrorFirst<MessagingCapabilities>): void {
     const read = guard(this, 'unserializeCapabilities', readCapabilities);
     this.call('getCapabilities', undefined, read, errorFirst(cb));
   }
@@ -255,48 +255,48 @@ export class ZUKMessaging extends SoapClient {
   // Single messages. Without its id the caller hears at once that a message can't be found.
 
   getMessageUrl(id: string, cb?: (id: string, error: ServiceError | undefined, urls: string[]) => void): void {
-    this.call('getMessageUrl', { messageId: needed(id) }, readUrls, (outcome) => {
+    this.call('getMessageUrl', { messageId: checked(id) }, readUrls, (outcome) => {
       if (outcome.ok) cb?.(id, undefined, outcome.value);
       else cb?.(id, outcome.error, []);
     });
   }
 
-  deleteMessages(messageIds: readonly string[], cb?: Answered<readonly string[]>): void {
+  deleteMessages(messageIds: readonly string[], cb?: AnsweredErrorFirst<readonly string[]>): void {
     const content = messageIds.map((id, index) => {
       XAB.log(`deleteMessages messageIds[${index}]=${id}`);
-      return el('messageIds', needed(id));
+      return el('messageIds', checked(id));
     });
     this.#change('deleteMessages', content, (error) => cb?.(error, messageIds));
   }
 
-  deleteAllMessages(cb?: (error?: ServiceError) => void): void {
+  deleteAllMessages(cb?: Finished): void {
     this.#change('deleteAllMessages', undefined, cb);
   }
 
   // The phone on which the user hears and records
 
-  playMsg(id: string, phoneNumber?: string, offset?: string | number, cb?: Answered<MediaSession>): void {
-    const content = [el('messageId', needed(id)), given('offSet', offset), given('phoneNumber', phoneNumber)];
+  playMsg(id: string, phoneNumber?: string, offset?: string | number, cb?: AnsweredErrorFirst<MediaSession>): void {
+    const content = [el('messageId', checked(id)), given('offSet', offset), given('phoneNumber', phoneNumber)];
     this.call('play', content, readSession, errorFirst(cb));
   }
 
-  pauseMsg(cb?: Answered<MediaSession>): void {
+  pauseMsg(cb?: AnsweredErrorFirst<MediaSession>): void {
     this.call('pause', undefined, readSession, errorFirst(cb));
   }
 
-  stopMsg(cb?: Answered<MediaSession>): void {
+  stopMsg(cb?: AnsweredErrorFirst<MediaSession>): void {
     this.call('stop', undefined, readSession, errorFirst(cb));
   }
 
-  hangupMsg(cb?: Answered<MediaSession>): void {
+  hangupMsg(cb?: AnsweredErrorFirst<MediaSession>): void {
     this.call('hangup', undefined, readSession, errorFirst(cb));
   }
 
-  recordMsg(phoneNumber?: string, cb?: Answered<MediaSession>): void {
+  recordMsg(phoneNumber?: string, cb?: AnsweredErrorFirst<MediaSession>): void {
     this.call('record', [given('phoneNumber', phoneNumber)], readSession, errorFirst(cb));
   }
 
-  getNewRecordedVoiceMsg(cb?: Answered<DraftSession>): void {
+  getNewRecordedVoiceMsg(cb?: AnsweredErrorFirst<DraftSession>): void {
     this.call('getDraftUrl', undefined, readDraft, errorFirst(cb));
   }
 
@@ -315,12 +315,12 @@ export class ZUKMessaging extends SoapClient {
     );
   }
 
-  #change(action: string, content: XmlContent, cb?: (error?: ServiceError) => void): void {
-    this.call(action, content, () => undefined, errorFirst(cb));
+  #change(action: string, content: XmlContent, cb?: Finished): void {
+    this.call(action, content, nothing, errorFirst(cb));
   }
 }
 
-function needed(id: string): string {
+function checked(id: string): string {
   if (!id) throw new Error('A message has no id');
   return id;
 }

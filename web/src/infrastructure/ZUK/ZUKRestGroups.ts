@@ -2,6 +2,7 @@ import { each, type JsonReader } from '../jsonReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
 import { type Answered, type Failed, failureOnly, resultFirst } from '../outcome';
+import { nothing } from '../reader';
 import { type Group, jsonGroups, type MemberRole, ROLE_FLAGS, type SupervisionCapabilities } from '../records/groups';
 import { address, RestClient, shown } from './restClient';
 import { XAB } from './XAB';
@@ -73,8 +74,6 @@ export class ZUKRestGroups extends RestClient {
     return this.core?.getUser();
   }
 }
-
-const nothing = () => undefined;
 
 const readGroup: JsonReader<Group | undefined> = (data) => {
   const group = jsonGroups.group(data);

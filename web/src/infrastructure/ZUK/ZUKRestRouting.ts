@@ -2,6 +2,7 @@ import { each, member } from '../jsonReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
 import { type Answered, errorFirst, type Finished, resultFirst } from '../outcome';
+import { nothing } from '../reader';
 import {
   type CapabilitiesCallback,
   type Destination,
@@ -156,8 +157,6 @@ export class ZUKRestRouting extends RestClient {
     return this.core?.getUser();
   }
 }
-
-const nothing = () => undefined;
 
 function told(name: string, request: string): RestLog {
   return { request: [request], success: `${name}SuccessCb`, failure: `${name}ErrorCb` };

@@ -3,6 +3,7 @@ import { each } from '../jsonReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
 import { type Failed, failureOnly, type ServiceError } from '../outcome';
+import { nothing } from '../reader';
 import { address, RestClient } from './restClient';
 
 /** A call as the server describes it. */
@@ -153,18 +154,15 @@ export class ZUKRestTelephony extends RestClient {
 
   @operation()
   terminateCall(callRef: string): void {
-    this.call('DELETE', address`/${callRef}`, () => undefined);
+    this.call('DELETE', address`/${callRef}`, nothing);
   }
 
   // Asking to be called back
 
   @operation()
   requestCallback(callRef: string, callback?: (result: { error?: ServiceError }) => void): void {
-    this.call(
-      'POST',
-      address`/${callRef}/callback`,
-      () => undefined,
-      (outcome) => callback?.(outcome.ok ? {} : { error: outcome.error }),
+    this.call('POST', address`/${callRef}/callback`, nothing, (outcome) =>
+      callback?.(outcome.ok ? {} : { error: outcome.error }),
     );
   }
 
@@ -187,7 +185,7 @@ export class ZUKRestTelephony extends RestClient {
 
   /** A success is told by silence. */
   #post(path: string, body?: object, callback?: Failed, base?: string): void {
-    this.call('POST', path, () => undefined, failureOnly(callback), { body, base });
+    this.call('POST', path, nothing, failureOnly(callback), { body, base });
   }
 }
 

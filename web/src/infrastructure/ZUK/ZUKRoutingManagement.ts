@@ -1,4 +1,5 @@
 import { type Answered, type Done, errorFirst, type Finished, resultFirst, type ServiceError } from '../outcome';
+import { nothing } from '../reader';
 import {
   type CapabilitiesCallback,
   type Destination,
@@ -140,8 +141,6 @@ export class ZUKRoutingManagement extends SoapClient {
     this.call(action, content, read, done);
   }
 }
-
-const nothing = () => undefined;
 
 function deviceAndRoutes(deviceId?: string, presentationRoute?: Route, forwardRoute?: Route) {
   return [

@@ -1,4 +1,5 @@
 import { type Answered, type Done, errorFirst, type Finished, resultFirst } from '../outcome';
+import { nothing } from '../reader';
 import {
   type Group,
   type MemberRole,
@@ -68,5 +69,3 @@ export class ZUKSupervision extends SoapClient {
     this.call(action, content, within(`${action}Response`, read), done);
   }
 }
-
-const nothing = () => undefined;

@@ -2,6 +2,7 @@ import { member } from '../jsonReader';
 import { logger } from '../logging';
 import { guard, operation } from '../operation';
 import { type Done, type ServiceError, valueOrError } from '../outcome';
+import { nothing } from '../reader';
 import { audioComLog, type ComHistoryRecord, type HistoryRecord, imHistoryEntry } from '../records/comLog';
 import type { Hub } from './hub';
 import { address, RestClient } from './restClient';
@@ -140,13 +141,9 @@ export class ZUKUnifiedComLogs extends RestClient {
       callback?.({ resultCode: SOAPProxy.UNSENT, comment: `ZUKUnifiedComLogs::deleteHistory() : ${reason}` });
       return;
     }
-    this.call(
-      'DELETE',
-      address`?recordIdList=${ids ?? ''}`,
-      () => undefined,
-      (outcome) => callback?.(valueOrError(outcome)),
-      { log: { request: [], failure: 'onDeleteHistoryError' } },
-    );
+    this.call('DELETE', address`?recordIdList=${ids ?? ''}`, nothing, (outcome) => callback?.(valueOrError(outcome)), {
+      log: { request: [], failure: 'onDeleteHistoryError' },
+    });
   }
 
   @operation()

@@ -1,6 +1,7 @@
 import { type KeyedRecord, keyedRecord } from '../data';
 import { logger } from '../logging';
 import type { Outcome, ServiceError } from '../outcome';
+import { nothing } from '../reader';
 import { list, record, text, type XmlReader } from '../xmlReader';
 import { el } from '../xmlWriter';
 import { SoapClient } from './soapClient';
@@ -64,7 +65,7 @@ export class ZUKUserProfile extends SoapClient {
       return undefined;
     });
     const done = (outcome: Outcome<unknown>) => callback?.(outcome.ok ? undefined : outcome.error, requestId);
-    this.call('updateProfile', attributes, () => undefined, done);
+    this.call('updateProfile', attributes, nothing, done);
   }
 
   #read(action: string, element: string, callback?: TextsCallback): void {
