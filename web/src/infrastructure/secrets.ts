@@ -92,7 +92,12 @@ function maskMember(key: string, member: unknown, forLog: boolean): unknown {
   return forLog && KEY_TONES.has(key) ? MASK : mask(member, forLog);
 }
 
+/** The start address without the password in it, whatever characters that has. */
+export function maskAddress(address: string): string {
+  return address.replace(/([?&]qor_pass=)[^?&]*/g, `$1${MASK}`);
+}
+
 /** An instant message as a log line may show it. */
-export function cutText(text: string): string {
+function cutText(text: string): string {
   return text.length > 5 ? `${text.slice(0, 5)}...` : text;
 }

@@ -1,6 +1,6 @@
 import { logger } from '../infrastructure/logging';
 import { guard, messageOf } from '../infrastructure/operation';
-import { keepSecret, MASK } from '../infrastructure/secrets';
+import { keepSecret, maskAddress } from '../infrastructure/secrets';
 import { type HostBridge, platform } from '../platform';
 import { getUrlVars } from '../services/config';
 import { CQOR, type StartParameters } from '../services/qor';
@@ -38,7 +38,7 @@ export class CIDroidMain {
     if (user !== undefined) logger.setSessionId(user);
     const { address, userAgent } = platform().page;
     logger.info(init, 'Creation of CIDroidMain ....');
-    logger.info(init, address.replace(/([?&]qor_pass=)[^?&]*/g, `$1${MASK}`));
+    logger.info(init, maskAddress(address));
     logger.info(init, userAgent);
     this.qor = new CQOR({ ...PHONE, deviceName, managersToStart: [...PHONE_MANAGERS] });
     this.qor.enableLibLogging?.('logger', false);

@@ -4,7 +4,7 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import type { GuestParameters } from '../../infrastructure/network';
 import { operation } from '../../infrastructure/operation';
-import { keepSecret, MASK, maskData } from '../../infrastructure/secrets';
+import { keepSecret, maskAddress, maskData } from '../../infrastructure/secrets';
 import type { PublicInfo } from '../../infrastructure/ZUK/discovery';
 import { platform } from '../../platform';
 import { type ConnectionMode, getParam, getUrlVars, setParam } from '../config';
@@ -103,7 +103,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     this.#sessionServer = new SessionChannel(this.#connection, () => this.#webServices.stop());
     logger.info(this.logCategory, `Starting of connectionManager, version ${VERSION}`);
     const { address } = platform().page;
-    logger.info(this.logCategory, address.replace(/([?&]qor_pass=)[^?&]*/g, `$1${MASK}`));
+    logger.info(this.logCategory, maskAddress(address));
   }
 
   protected start(): void {
