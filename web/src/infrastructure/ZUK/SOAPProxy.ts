@@ -4,12 +4,10 @@ import type { CDebug } from '../debug';
 import { messageOf } from '../operation';
 import type { ServiceError } from '../outcome';
 import { elapsedSince } from '../timers';
-import { find, text, type XmlScope } from '../xmlReader';
+import { text, type XmlScope } from '../xmlReader';
 import { el, encodeXml, SOAPObject, serialize } from '../xmlWriter';
 import { CWebRequestQueue, exchange, type WebFailure, type WebRequest } from './requestQueue';
 import { XAB } from './XAB';
-
-export { find, SOAPObject, serialize };
 
 /** A server's answer, or the document that the transport makes of a failure: that one has the HTTP status. */
 export type SoapDocument = XmlDocument & { readonly status?: WebFailure['status'] };

@@ -116,7 +116,7 @@ export class ZUKCore extends ClientRegistry {
     if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressAccountInfo';
     const framework = this.getApiFwk();
     framework.getFwkInfos(this.#session.current((document, status) => this.#onFwkInfosResult(document, status)));
-    this.client('Fep')?.initStatics?.();
+    this.getFep().initStatics();
     const holdOpen = this.#session.current(() => void this.#keepAlive.doKeepAlive());
     framework.setSessionTimerValue(id, SESSION_TIMER, holdOpen);
   }
@@ -149,7 +149,7 @@ export class ZUKCore extends ClientRegistry {
       } else this.#debug(`ZUKCore::onGetDevicesStateResult error: ${status}`);
       callback?.();
     });
-    this.client('Telephony')?.getDevicesState?.(sid || '', account.username ?? '', answered);
+    this.getTelephony().getDevicesState(sid || '', account.username ?? '', answered);
   }
 
   /** The gate of every web-service operation: replaces a lost session before the step runs. */
@@ -360,8 +360,8 @@ export class ZUKCore extends ClientRegistry {
   /** Calls a number from the main device. */
   @operation()
   makeCall(number: string): void {
-    this.client('Numbering')?.makeDialable?.(number, (status, dialable) => {
-      if (status === SOAPProxy.OK && dialable) this.client('Telephony')?.makeCall?.(dialable);
+    this.getNumbering().makeDialable(number, (status, dialable) => {
+      if (status === SOAPProxy.OK && dialable) this.getTelephony().makeCall(dialable);
       else logger.warn(this.logCategory, `ERROR_WRONG_NUMBER : ${number}`);
     });
   }

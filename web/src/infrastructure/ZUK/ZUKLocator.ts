@@ -1,4 +1,5 @@
 import { el, type XmlContent } from '../xmlWriter';
+import { below, PAGE } from './addresses';
 import { namespaceUri } from './namespace';
 import { type Credentials, SOAPProxy, SOAPRequest, type SoapCallback } from './SOAPProxy';
 import { ZUKPROTOCOL_API_DIR } from './soapClient';
@@ -20,9 +21,8 @@ export class ZUKLocator {
     this.setPrivateUrl(url);
   }
 
-  setPrivateUrl(url?: string): void {
-    const base = url === './' ? '' : (url ?? '');
-    this.#urls.push(...PATHS.map((path) => base + path));
+  setPrivateUrl(url = PAGE): void {
+    this.#urls.push(...PATHS.map((path) => below(url, path)));
   }
 
   setPublicUrl(publicUrl?: string): void {

@@ -1,5 +1,4 @@
 import type { Hub } from './hub';
-import type { SoapCallback } from './SOAPProxy';
 import { ZUKApiFwk } from './ZUKApiFwk';
 import { ZUKCallBackRequest } from './ZUKCallBackRequest';
 import { ZUKComLogs } from './ZUKComLogs';
@@ -53,26 +52,18 @@ export const CLIENTS = {
   ContactList: ZUKContactList,
 };
 
-/** What a client may offer the core. */
+/** What a client may offer the core, beside its operations. */
 export interface ServiceClient {
   /** Declares the topics on which it announces something. */
   addEvents?(hub: Hub): void;
-  /** The core, for the clients of REST services. */
+  /** The REST services are being looked for. */
   init?(core: ZUKCore): void;
   /** Discovery has found the service. */
   setUp?(url: string, core: ZUKCore, version: string): void;
   /** The service is another server's from now on. */
   tearDown?(): void;
-  setUpTelephony?(url: string): void;
-  setUpTelephonyState?(url: string): void;
-  setUpTelephonyDevices?(url: string): void;
   /** False until discovery has found the service; the core doesn't hand the client out before. */
   isSetup?(): boolean;
-  /** The user has logged in. */
-  initStatics?(): void;
-  getDevicesState?(sessionId: string, loginName: string, handler: SoapCallback): void;
-  makeDialable?(callee: string, cb: (status: string, number: string) => void): void;
-  makeCall?(callee: string): void;
   /** The session has ended. */
   stop?(): void;
 }
@@ -122,8 +113,7 @@ export const ClientRegistry = Registry as new () => Registry & Accessors;
 interface Service {
   /** The service as the locator names it. */
   readonly tag: string;
-  /** The key of its client. */
-  readonly client?: string;
+  readonly client?: keyof Clients;
   /** The version that the client speaks, or that it speaks from each version of the server's API on. */
   readonly version?: string | readonly (readonly [api: string, version: string])[];
 }
@@ -169,19 +159,18 @@ export const listQorServices: readonly Service[] = [
 interface RestService {
   /** The service as the REST locator names it. */
   readonly name?: string;
-  readonly client: string;
-  readonly setUp: 'setUp' | 'setUpTelephony' | 'setUpTelephonyState' | 'setUpTelephonyDevices';
+  setUp(core: ZUKCore, url: string): void;
 }
 
 /** The REST services, in the order in which their clients are set up. */
 export const REST_SERVICES: readonly RestService[] = [
-  { name: 'Comlog', client: 'UnifiedComLogs', setUp: 'setUp' },
-  { name: 'Routing', client: 'RoutingRest', setUp: 'setUp' },
-  { name: 'Telephony', client: 'RestTelephony', setUp: 'setUpTelephony' },
-  { name: 'State', client: 'RestTelephony', setUp: 'setUpTelephonyState' },
-  { name: 'Devices', client: 'RestTelephony', setUp: 'setUpTelephonyDevices' },
-  { name: 'Supervision', client: 'GroupsRest', setUp: 'setUp' },
-  { name: 'Users', client: 'RestUserInfo', setUp: 'setUp' },
+  { name: 'Comlog', setUp: (core, url) => core.getUnifiedComLogs().setUp(url) },
+  { name: 'Routing', setUp: (core, url) => core.getRoutingRest().setUp(url) },
+  { name: 'Telephony', setUp: (core, url) => core.getRestTelephony().setUpTelephony(url) },
+  { name: 'State', setUp: (core, url) => core.getRestTelephony().setUpTelephonyState(url) },
+  { name: 'Devices', setUp: (core, url) => core.getRestTelephony().setUpTelephonyDevices(url) },
+  { name: 'Supervision', setUp: (core, url) => core.getGroupsRest().setUp(url) },
+  { name: 'Users', setUp: (core, url) => core.getRestUserInfo().setUp(url) },
   // Always at the same place.
-  { client: 'RestServers', setUp: 'setUp' },
+  { setUp: (core, url) => core.getRestServers().setUp(url) },
 ];

@@ -270,8 +270,7 @@ export class Discovery {
   /** Finds the REST services and sets their clients up. */
   @operation()
   getRESTLocators(onResultSuccess?: () => void): void {
-    // The telephony client needs no core.
-    for (const { client, setUp } of REST_SERVICES) if (setUp === 'setUp') this.#core.client(client)?.init?.(this.#core);
+    for (const client of this.#core.allClients()) client.init?.(this.#core);
     this.#askRestLocator(onResultSuccess);
   }
 
@@ -303,8 +302,8 @@ export class Discovery {
     }
     this.#debug(`The REST services have been found after ${this.#restAttempts} attempts`);
     this.#restAttempts = 0;
-    REST_SERVICES.forEach(({ client, setUp }, index) => {
-      this.#core.client(client)?.[setUp]?.(urls[index] as string, this.#core, '');
+    REST_SERVICES.forEach(({ setUp }, index) => {
+      setUp(this.#core, urls[index] as string);
     });
     onResultSuccess?.();
   }
