@@ -1,5 +1,5 @@
 import { logger } from '../infrastructure/logging';
-import { guard, messageOf } from '../infrastructure/operation';
+import { guard, operation } from '../infrastructure/operation';
 import { keepSecret, maskAddress } from '../infrastructure/secrets';
 import { type HostBridge, platform } from '../platform';
 import { getUrlVars } from '../services/config';
@@ -47,33 +47,32 @@ export class CIDroidMain {
     this.qor.init();
   }
 
+  get logCategory(): string {
+    return logger.Category.init;
+  }
+
   #onReady(): boolean {
-    logger.info(logger.Category.init, 'Reception of event onQOR_MiddlewareReady ; go now to create QORGap');
+    logger.info(this.logCategory, 'Reception of event onQOR_MiddlewareReady ; go now to create QORGap');
     const { host } = platform();
     // A host that isn't ready would take no registration, and would never hear that the bridge objects exist.
-    if (host) host.whenReady(guard(this, 'createBridge', () => this.#createBridge(host)));
+    if (host) host.whenReady(() => this.#createBridge(host));
     else this.#createBridge();
     return true;
   }
 
+  @operation({ text: 'Error occured during DispatcherGap or nativeApplication creation : err=' })
   #createBridge(host?: HostBridge): void {
-    const { init } = logger.Category;
-    try {
-      new CDispatcherGap(this, this.qor, COMPONENT);
-      if (!host?.lookup(NATIVE_APPLICATION)) {
-        logger.info(init, 'Go now to create NativeApplication');
-        new CNativeApplication(COMPONENT, this);
-      }
-      if (!host?.lookup(NATIVE_APPLICATION)) {
-        logger.error(init, `${NATIVE_APPLICATION} has not been created`);
-        return;
-      }
-      logger.info(init, `${COMPONENT}.onCordovaInit goes to the host`);
-      host.notify(`${COMPONENT}.onCordovaInit`);
-    } catch (error) {
-      const text = 'Error occured during DispatcherGap or nativeApplication creation : err=';
-      logger.error(init, text + messageOf(error));
+    new CDispatcherGap(this, this.qor, COMPONENT);
+    if (!host?.lookup(NATIVE_APPLICATION)) {
+      logger.info(this.logCategory, 'Go now to create NativeApplication');
+      new CNativeApplication(COMPONENT, this);
     }
+    if (!host?.lookup(NATIVE_APPLICATION)) {
+      logger.error(this.logCategory, `${NATIVE_APPLICATION} has not been created`);
+      return;
+    }
+    logger.info(this.logCategory, `${COMPONENT}.onCordovaInit goes to the host`);
+    host.notify(`${COMPONENT}.onCordovaInit`);
   }
 }
 
