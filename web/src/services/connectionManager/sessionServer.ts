@@ -1,4 +1,5 @@
 import type { GuestParameters } from '../../infrastructure/network';
+import type { ServiceError } from '../../infrastructure/outcome';
 import type { Value } from '../../infrastructure/server';
 import { randomIntFromInterval } from '../../infrastructure/utils';
 import type { Account } from '../../infrastructure/ZUK/account';
@@ -54,23 +55,6 @@ export class SessionChannel {
       'jebEvents_onFrameworkAccountInfoChanged',
       onAccountChanged,
     );
-  }
-
-  unsubscribe(): void {
-    const { manager, library } = this.#connection;
-    const subscriptions = [
-      ['idQadLoginError', 'onLoginError'],
-      ['idQadLogout', 'onLogout'],
-      ['idQadLogin', 'onLogin'],
-      ['idQadLoginInProgress', 'onLoginInProgress'],
-    ] as const;
-    for (const [id, event] of subscriptions) {
-      if (isSet(manager[id])) library.loginManager.unsubscribe(event, manager[id]);
-      manager[id] = -1;
-    }
-    const id = manager.idFrameworkAccountInfoChanged;
-    if (isSet(id)) library.jebEvents.unsubscribe('jebEvents_onFrameworkAccountInfoChanged', id);
-    manager.idFrameworkAccountInfoChanged = -1;
   }
 
   /** The web services are logged in: the session server follows, where it is in use. */
@@ -196,7 +180,7 @@ export class SessionChannel {
     }
     library.localUser.setZukUserInfo(zuk.getZUKUserInfos());
     // The web services' session may have died while the pipe was away: nobody starts to load before it is known to live.
-    const onKeepAlive = this.#connection.handler('onKeepAlive', (error?: { resultCode?: string; comment?: string }) => {
+    const onKeepAlive = this.#connection.handler('onKeepAlive', (error?: Partial<ServiceError>) => {
       if (error) {
         const failure = CCOMMONError.getNewInstance(error.resultCode, error.comment);
         const text = `FAILED to test rapidly the ZUK connection ! error : ${JSON.stringify(error)}`;
@@ -306,10 +290,6 @@ function hostPart(url: string): string {
   if (start < 0) return url;
   const end = url.indexOf(':', start + 3);
   return url.slice(start, end < 0 ? undefined : end);
-}
-
-function isSet(id: number | undefined): boolean {
-  return id !== undefined && id !== -1;
 }
 
 /** The pipe has empty places too. */

@@ -1,7 +1,8 @@
+import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import type { PublicInfo } from '../../infrastructure/network';
 import type { ServiceError } from '../../infrastructure/outcome';
-import type { PublicInfo } from '../../infrastructure/ZUK/discovery';
-import type { Notice } from '../../infrastructure/ZUK/hub';
+import type { Notice, Topics } from '../../infrastructure/ZUK/hub';
 import { CZUKError } from '../errorsHandler';
 import { type Connection, serverInfo } from './connection';
 import { isBusy, wasConnected } from './states';
@@ -64,7 +65,21 @@ const LOGIN_ERRORS = new Map<string | undefined, LoginErrorRule>([
   ['UNSENT', RETRIED],
 ]);
 
-type LoginError = Notice & { serverURL?: string };
+type LoginError = Topics['ZUK.login_error'];
+type Facade = CCoreLibrary['zukProtocol'];
+type Listener = (typeof LISTENERS)[number][0];
+
+/** The facade's listeners in the order of their registration, with the manager's field for each and the words for a refusal. */
+const LISTENERS = [
+  ['listenLocatorsLoadedSuccess', 'idZukLocatorsLoaded', 'Problem listen ZUK LocatorsLoaded success'],
+  ['listenloginInProgress', 'idZukLoginInProgress', 'Problem listen ZUK loginInProgress success'],
+  ['listenLoginSuccess', 'idZukLogin', 'Problem listen ZUK login success'],
+  ['listenLoginError', 'idZukLoginError', 'Problem listen ZUK login error'],
+  ['listenServiceUnavailableError', 'idZukServiceUnavailableError', 'Problem listen ZUK "Service Unavailable" error'],
+  ['listenDisconnect', 'idZukDisconnect', 'Problem listen ZUK disconnect'],
+  ['listenRestLocatorsLoadFailed', 'idZukRestLocatorsLoadFailed', 'Problem retrieving ZUK REST locators'],
+  ['listenLogout', 'idZukLogout', 'Problem listen ZUK logout'],
+] as const;
 
 /** The web-service channel: from the locators to a login with its REST session, and what breaks it. */
 export class WebServiceChannel {
@@ -83,96 +98,36 @@ export class WebServiceChannel {
   /** False when the facade refuses a listener; the later ones are then left out. */
   subscribe(): boolean {
     const { manager, library } = this.#connection;
-    const zuk = library.zukProtocol;
     const handle = this.#connection.handler.bind(this.#connection);
-    const onLocatorsLoaded = handle('onZukLocatorsLoadedSuccess', this.#onLocatorsLoaded.bind(this), 'getServers');
-    const onLoginInProgress = handle('onZukloginInProgress', () => {
-      this.#connection.startLoginProcess = new Date();
-    });
-    const onLoginSuccess = handle('onZukLoginSuccess', this.#onLoginSuccess.bind(this), 'login');
-    const onLoginError = handle('onZukLoginError', this.#onLoginError.bind(this), 'login');
-    const onUnavailable = handle('onZukServiceUnavailableError', ({ code, comment }: Notice) => {
-      this.#connection.send('onConnectionMgr_ErrorOccurred', { cause: 'ZUK_ERROR_SERVICE_UNAVAILABLE', code, comment });
-    });
-    const onDisconnect = handle('onZukDisconnect', this.#onDisconnect.bind(this));
-    const onRestFailed = handle('onZukRestLocatorsLoadFailed', this.#onRestLocatorsLoadFailed.bind(this));
-    const onLogout = handle('onZukLogout', this.#onLogout.bind(this), 'logout');
-
-    const listeners: [id: ListenerId, name: string, listen: () => number | undefined, comment: string][] = [
-      [
-        'idZukLocatorsLoaded',
-        'listenLocatorsLoadedSuccess',
-        () => zuk.listenLocatorsLoadedSuccess(manager, onLocatorsLoaded),
-        'Problem listen ZUK LocatorsLoaded success',
-      ],
-      [
-        'idZukLoginInProgress',
-        'listenloginInProgress',
-        () => zuk.listenloginInProgress(manager, onLoginInProgress),
-        'Problem listen ZUK loginInProgress success',
-      ],
-      [
-        'idZukLogin',
-        'listenLoginSuccess',
-        () => zuk.listenLoginSuccess(manager, onLoginSuccess),
-        'Problem listen ZUK login success',
-      ],
-      [
-        'idZukLoginError',
-        'listenLoginError',
-        () => zuk.listenLoginError(manager, onLoginError),
-        'Problem listen ZUK login error',
-      ],
-      [
-        'idZukServiceUnavailableError',
-        'listenServiceUnavailableError',
-        () => zuk.listenServiceUnavailableError(manager, onUnavailable),
-        'Problem listen ZUK "Service Unavailable" error',
-      ],
-      [
-        'idZukDisconnect',
-        'listenDisconnect',
-        () => zuk.listenDisconnect(manager, onDisconnect),
-        'Problem listen ZUK disconnect',
-      ],
-      [
-        'idZukRestLocatorsLoadFailed',
-        'listenRestLocatorsLoadFailed',
-        () => zuk.listenRestLocatorsLoadFailed(manager, onRestFailed),
-        'Problem retrieving ZUK REST locators',
-      ],
-      ['idZukLogout', 'listenLogout', () => zuk.listenLogout(manager, onLogout), 'Problem listen ZUK logout'],
-    ];
-    for (const [id, name, listen, comment] of listeners) {
-      const index = listen();
+    const steps: { [L in Listener]: Parameters<Facade[L]>[1] } = {
+      listenLocatorsLoadedSuccess: handle(
+        'onZukLocatorsLoadedSuccess',
+        this.#onLocatorsLoaded.bind(this),
+        'getServers',
+      ),
+      listenloginInProgress: handle('onZukloginInProgress', () => {
+        this.#connection.startLoginProcess = new Date();
+      }),
+      listenLoginSuccess: handle('onZukLoginSuccess', this.#onLoginSuccess.bind(this), 'login'),
+      listenLoginError: handle('onZukLoginError', this.#onLoginError.bind(this), 'login'),
+      listenServiceUnavailableError: handle('onZukServiceUnavailableError', ({ code, comment }) => {
+        const cause = 'ZUK_ERROR_SERVICE_UNAVAILABLE';
+        this.#connection.send('onConnectionMgr_ErrorOccurred', { cause, code, comment });
+      }),
+      listenDisconnect: handle('onZukDisconnect', this.#onDisconnect.bind(this)),
+      listenRestLocatorsLoadFailed: handle('onZukRestLocatorsLoadFailed', this.#onRestLocatorsLoadFailed.bind(this)),
+      listenLogout: handle('onZukLogout', this.#onLogout.bind(this), 'logout'),
+    };
+    for (const [listen, id, comment] of LISTENERS) {
+      const index = library.zukProtocol[listen](manager, steps[listen] as never);
       if (index === undefined) {
-        const code = `PROBLEM_ZUK_CORE_${name}`;
+        const code = `PROBLEM_ZUK_CORE_${listen}`;
         this.#connection.send('onConnectionMgr_ConnectError', { source: 'ZUK', code, comment });
         return false;
       }
       manager[id] = index;
     }
     return true;
-  }
-
-  unsubscribe(): void {
-    const { manager, library } = this.#connection;
-    const zuk = library.zukProtocol;
-    const listeners: [id: ListenerId, stop: (index: number) => unknown][] = [
-      ['idZukDisconnect', (index) => zuk.stopListenDisconnect(index)],
-      ['idZukRestLocatorsLoadFailed', (index) => zuk.stopListenRestLocatorsLoadFailed(index)],
-      ['idZukLoginInProgress', (index) => zuk.stopListenloginInProgress(index)],
-      ['idZukLogin', (index) => zuk.stopListenLoginSuccess(index)],
-      ['idZukServiceUnavailableError', (index) => zuk.stopListenServiceUnavailableError(index)],
-      ['idZukLocatorsLoaded', (index) => zuk.stopListenLocatorsLoadedSuccess(index)],
-      ['idZukLoginError', (index) => zuk.stopListenLoginError(index)],
-    ];
-    for (const [id, stop] of listeners) {
-      const index = manager[id];
-      if (index === undefined || index === -1) continue;
-      stop(index);
-      manager[id] = -1;
-    }
   }
 
   findServers(server?: string, publicInfo?: PublicInfo, isReconnect?: boolean): void {
@@ -196,7 +151,7 @@ export class WebServiceChannel {
     if (isBusy(zukConnectionState) || this.#isFinding || isSurvivabilityMode) this.stop();
   }
 
-  #onLocatorsLoaded(result?: { final_urlsTab: { final_url: string; serviceName: string }[] }): void {
+  #onLocatorsLoaded(result?: Topics['ZUK.locators_loaded']): void {
     const { manager, traits } = this.#connection;
     this.#isFinding = false;
     if (!result) logger.warn(manager.logCategory, 'no result of the locators');
@@ -344,7 +299,7 @@ export class WebServiceChannel {
     this.#connection.send('onConnectionMgr_Disconnect', { cause: 'ZUK_BREAKDOWN', code, comment });
   }
 
-  #onLogout({ cb }: { cb?: () => void }): void {
+  #onLogout({ cb }: Topics['ZUK.logout']): void {
     const tell = cb && this.#ends.get(cb);
     if (tell) tell();
     else this.#tellEnd();
@@ -357,16 +312,6 @@ export class WebServiceChannel {
     logout.ended(manager.qadConnectionState === 'loggedout');
   }
 }
-
-type ListenerId =
-  | 'idZukLogin'
-  | 'idZukLocatorsLoaded'
-  | 'idZukLoginInProgress'
-  | 'idZukLoginError'
-  | 'idZukServiceUnavailableError'
-  | 'idZukDisconnect'
-  | 'idZukRestLocatorsLoadFailed'
-  | 'idZukLogout';
 
 function log(text: string): void {
   logger.info(logger.Category.connectMgr, text);
