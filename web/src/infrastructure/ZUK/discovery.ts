@@ -17,8 +17,6 @@ import { ranksAbove } from './versions';
 import type { ZUKCore } from './ZUKCore';
 import { type Requester, ZUKLocator } from './ZUKLocator';
 
-export type { PublicInfo };
-
 export interface ServerInfo {
   productName: string;
   productType: string;
