@@ -25,7 +25,8 @@ export interface ConnectError {
   serverURL?: string;
 }
 
-export interface ServerInfo {
+/** Where the servers say that one of their services lives. */
+export interface LocatedService {
   url: string;
   serviceName: string;
   protocol: string;
@@ -38,7 +39,7 @@ export interface ConnectionEvents {
   onConnectionMgr_ConnectSuccess: [ConnectSuccess];
   onConnectionMgr_Disconnect: [Disconnect];
   onConnectionMgr_ConnectError: [ConnectError];
-  onConnectionMgr_ServersInfosLoaded: [{ servers_tab: ServerInfo[] }];
+  onConnectionMgr_ServersInfosLoaded: [{ servers_tab: LocatedService[] }];
   onConnectionMgr_ServerReachable: [];
   onConnectionMgr_ServerUnreachable: [];
   onConnectionMgr_ErrorOccurred: [ErrorPayload | Disconnect];

@@ -1,20 +1,16 @@
 import type { CCoreLibrary } from '../infrastructure/library';
+import type { Device } from '../infrastructure/ZUK/account';
 import type { ErrorPayload } from './errorsHandler';
 import { CManager } from './manager';
 import type { CQOR } from './qor';
 
 /** Stand-ins for managers that aren't built yet. Each offers what is asked of it so far, and goes when the real one comes. */
 
-export interface Device {
-  type: string;
-  subType?: string;
-}
-
 /** The signed-in user, with his devices. */
 export interface LocalParticipant {
   /** His user id at the session server stands here. */
   readonly participant: { readonly userid: string | undefined };
-  readonly devices: readonly unknown[];
+  readonly devices: readonly Device[];
   readonly mainDevice: string | undefined;
   isPyxUser(): boolean;
   isPyxDesksharingUser(): boolean;

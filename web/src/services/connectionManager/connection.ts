@@ -5,7 +5,7 @@ import { guard, type OperationOptions } from '../../infrastructure/operation';
 import { timerObj } from '../../infrastructure/timers';
 import { platform } from '../../platform';
 import { getParam } from '../config';
-import type { ConnectionEvents, ServerInfo } from '../connectionEvents';
+import type { ConnectionEvents, LocatedService } from '../connectionEvents';
 import { CCOMMONError, type CErrorInterface } from '../errorsHandler';
 import type { CQOR } from '../qor';
 import type { CQORConnectMgr } from '.';
@@ -110,7 +110,7 @@ export class Connection {
 }
 
 /** A located service as the host is told of it. */
-export function serverInfo({ final_url: url, serviceName }: { final_url: string; serviceName: string }): ServerInfo {
+export function serverInfo({ final_url: url, serviceName }: { final_url: string; serviceName: string }): LocatedService {
   const { protocol = '', hostname = '', port = '' } = parse(url);
   return { url, serviceName, protocol, hostname, port: port === '0' ? '' : port };
 }
