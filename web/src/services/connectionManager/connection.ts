@@ -3,6 +3,7 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { guard, type OperationOptions } from '../../infrastructure/operation';
 import { timerObj } from '../../infrastructure/timers';
+import type { Topics } from '../../infrastructure/ZUK/hub';
 import { platform } from '../../platform';
 import { getParam } from '../config';
 import type { ConnectionEvents, LocatedService } from '../connectionEvents';
@@ -109,8 +110,10 @@ export class Connection {
   }
 }
 
+type Location = Topics['ZUK.locators_loaded']['final_urlsTab'][number];
+
 /** A located service as the host is told of it. */
-export function serverInfo({ final_url: url, serviceName }: { final_url: string; serviceName: string }): LocatedService {
+export function serverInfo({ final_url: url, serviceName }: Location): LocatedService {
   const { protocol = '', hostname = '', port = '' } = parse(url);
   return { url, serviceName, protocol, hostname, port: port === '0' ? '' : port };
 }
