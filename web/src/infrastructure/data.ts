@@ -17,6 +17,11 @@ export function setNamedMember(target: object, name: string, value: unknown): bo
   return true;
 }
 
+/** The record without the members that are undefined. */
+export function present<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
+
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return isObject(value) && !Array.isArray(value);
 }

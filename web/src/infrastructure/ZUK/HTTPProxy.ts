@@ -1,5 +1,5 @@
 import { type HttpAnswer, platform } from '../../platform';
-import { isRecord } from '../data';
+import { isRecord, present } from '../data';
 import { messageOf } from '../operation';
 import type { ServiceError } from '../outcome';
 import { isChrome } from '../webEngine';
@@ -122,7 +122,7 @@ class RestTransport {
     if (routing && resultCode && resultCode !== 'SUCCESS' && !resultCode.includes('ERROR_')) {
       error.resultCode = `ERROR_${resultCode}`;
     }
-    return Object.fromEntries(Object.entries(error).filter(([, value]) => value !== undefined));
+    return present(error);
   }
 
   getBase64FromImageUrl(

@@ -1,3 +1,4 @@
+import { present } from '../data';
 import { readTime } from '../dates';
 import { filled, inside, type JsonReader, jsonRecord, member } from '../jsonReader';
 import { logger } from '../logging';
@@ -296,9 +297,4 @@ function replaysOf({ attachments }: ComHistoryRecord): string[] {
 /** The whole text when there is no dot. */
 function afterDot(text: string): string {
   return text.slice(text.indexOf('.') + 1);
-}
-
-/** Leaves out what is undefined. */
-function present<T extends object>(members: T): T {
-  return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as T;
 }
