@@ -1,1 +1,1 @@
-export function buildWeb(outfile?: string): Promise<unknown>;
+export function buildWeb(): Promise<unknown>;

@@ -2,19 +2,25 @@
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 
-// The host name under which the company's servers name their XML schemas.
-const authority = process.env.NAMESPACE_AUTHORITY ?? 'uc.example.com';
+// The host name under which the company's servers name their XML schemas; without it the source's own holds.
+const { NAMESPACE_AUTHORITY } = process.env;
 
 export const COMMON = {
   bundle: true,
   target: 'es2022',
   keepNames: true,
   logLevel: 'warning',
-  define: { NAMESPACE_AUTHORITY: JSON.stringify(authority) },
+  define: NAMESPACE_AUTHORITY ? { NAMESPACE_AUTHORITY: JSON.stringify(NAMESPACE_AUTHORITY) } : {},
 };
 
-export function buildWeb(outfile = 'web/middleware.js') {
-  return build({ ...COMMON, entryPoints: ['web/src/ui_android/main.ts'], outfile, format: 'iife', minify: true });
+export function buildWeb() {
+  return build({
+    ...COMMON,
+    entryPoints: ['web/src/ui_android/main.ts'],
+    outfile: 'web/middleware.js',
+    format: 'iife',
+    minify: true,
+  });
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) await buildWeb();

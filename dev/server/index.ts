@@ -16,7 +16,7 @@ export interface ServerRequest {
 /** How a part of the server answers: at once with `send`, or piece by piece with `open`, `write` and `end`. */
 export interface Reply {
   send(status: number, body?: string, headers?: Record<string, string>): void;
-  open(headers?: Record<string, string>): void;
+  open(): void;
   write(piece: string | Uint8Array): void;
   end(): void;
   /** Breaks the connection off. */
@@ -76,7 +76,7 @@ export class CompanyServer {
   }
 
   /** Answers real HTTP on this machine; gives the origin to reach it at. */
-  async listen(port = 0): Promise<string> {
+  async listen(): Promise<string> {
     const server = createServer((incoming, response) => {
       const pieces: Buffer[] = [];
       incoming.on('data', (piece: Buffer) => pieces.push(piece));
@@ -102,8 +102,8 @@ export class CompanyServer {
               open(status, extra);
               response.end(body);
             },
-            open: (extra) => {
-              open(200, extra);
+            open: () => {
+              open(200);
               response.flushHeaders();
             },
             write: (piece) => response.write(piece),
@@ -115,7 +115,7 @@ export class CompanyServer {
       });
     });
     this.#server = server;
-    await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
     return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   }
 
@@ -206,9 +206,7 @@ class MemoryClient implements HttpClient {
             if (body) write(body);
             end();
           },
-          open: (extra = {}) => {
-            head = { status: 200, headers: extra };
-          },
+          open() {},
           write,
           end,
           cut: () => finish(failed('error', 'The connection was cut')),

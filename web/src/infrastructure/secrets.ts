@@ -1,4 +1,4 @@
-import { define, serialize } from './data';
+import { define, isObject, serialize } from './data';
 
 /**
  * The one door for secrets: what leaves as a log line or an error record passes here first.
@@ -79,7 +79,7 @@ export function maskData(value: unknown, forLog = false): unknown {
 function mask(value: unknown, forLog: boolean): unknown {
   if (typeof value === 'string') return maskText(value);
   if (Array.isArray(value)) return value.map((element) => mask(element, forLog));
-  if (typeof value !== 'object' || value === null || value instanceof Date) return value;
+  if (!isObject(value) || value instanceof Date) return value;
   const copy: Record<string, unknown> = {};
   for (const [key, member] of Object.entries(value)) define(copy, key, maskMember(key, member, forLog));
   return copy;

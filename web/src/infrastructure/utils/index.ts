@@ -1,4 +1,5 @@
 import { platform } from '../../platform';
+import { isObject } from '../data';
 import * as array from './array';
 import * as object from './object';
 import * as string from './string';
@@ -12,7 +13,7 @@ export { array, object, string };
 export const types = {
   isUndefined: (a: unknown): a is undefined => a === undefined,
   isNull: (a: unknown): a is null | undefined => a === null || a === undefined,
-  isObject: (a: unknown): a is object => typeof a === 'object' && a !== null,
+  isObject,
   isString: (a: unknown): a is string => typeof a === 'string',
   isFunction: (a: unknown): a is (...args: never[]) => unknown => typeof a === 'function',
   isArray: (a: unknown): a is unknown[] => Array.isArray(a),
@@ -64,7 +65,7 @@ export function strToJSON(text: string): Record<string, unknown> {
       return content === undefined ? token : `"${content.replace(/\\'|\\.|"/g, inJson)}"`;
     });
     const record: unknown = JSON.parse(json);
-    if (types.isObject(record)) return record as Record<string, unknown>;
+    if (isObject(record)) return record as Record<string, unknown>;
   } catch {
     // Answered below, as any text that holds no record.
   }
