@@ -25,9 +25,9 @@ import { ZUKUserProfile } from './ZUKUserProfile';
 
 /**
  * The clients of the web services, in the order in which the core builds them. Each key makes an accessor of the core:
- * `ApiFwk` is reached with `getApiFwk()`. A new client needs a line here and nothing else.
+ * `ApiFwk` is reached with `getApiFwk()`. The tables below tell how its service is found.
  */
-export const CLIENTS = {
+const CLIENTS = {
   ApiFwk: ZUKApiFwk,
   ComLogs: ZUKComLogs,
   UnifiedComLogs: ZUKUnifiedComLogs,
