@@ -14,6 +14,7 @@ import { MODULES_PATH } from './unitPaths';
 export interface StartParameters {
   /** The front end's application type. */
   zukAccess: string;
+  /** For the softphone. */
   deviceName?: string;
   /** The managers to start beside the common ones. The root appends to this very list. */
   managersToStart: string[];
