@@ -4,6 +4,7 @@ import { platform } from '../../platform';
 
 /** The REST session's cookie: its closing request still needs it. */
 const KEPT = 'VopUserID';
+/** With the blank that parts the cookies of a document. */
 const CLIENT_ID = ' ed_client_guid';
 const ONE_DAY = 86_400_000;
 

@@ -38,7 +38,9 @@ export interface LoginParameters {
 
 const VERSION = '2.2.011.009';
 const LOGGED_IN = 'Can not login when already logged in!';
+/** Seconds. */
 const NETWORK_CHECK_DELAY = 6;
+/** Milliseconds. */
 const LONGEST_ROUTING_ANSWER = 10_000;
 
 const CONNECTION_TYPES: Readonly<Record<string, string>> = {

@@ -10,8 +10,9 @@ import { isBusy, isLive } from './states';
 
 /** Relogins after sign-in failures that the server doesn't explain. */
 const MAX_LOGIN_RETRY = 40;
+/** Seconds. */
 const RELOGIN_DELAY = 4;
-/** The web services alone say nothing of when everything has been loaded. */
+/** Milliseconds: the web services alone say nothing of when everything has been loaded. */
 const SUCCESS_DELAY = 20_000;
 const TEMPORARY_BREAKS: readonly unknown[] = ['attempting_reconnect', 'eventPipe_Manualy_Stopped', 'server_restart'];
 
