@@ -53,7 +53,6 @@ function readersBy(nameOf: (element: XmlElement) => string) {
 
   return {
     find,
-    children,
     /** All texts of that name joined; "" when there is none. */
     text:
       (name: string): XmlReader<string> =>
@@ -99,7 +98,7 @@ function readersBy(nameOf: (element: XmlElement) => string) {
 }
 
 /** Names without their prefix, as the web services are read. */
-export const { find, children, text, flag, list, within, optional, first, own, has } = readersBy(
+export const { find, text, flag, list, within, optional, first, own, has } = readersBy(
   (element) => element.localName,
 );
 
