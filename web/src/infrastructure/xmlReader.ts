@@ -98,9 +98,7 @@ function readersBy(nameOf: (element: XmlElement) => string) {
 }
 
 /** Names without their prefix, as the web services are read. */
-export const { find, text, flag, list, within, optional, first, own, has } = readersBy(
-  (element) => element.localName,
-);
+export const { find, text, flag, list, within, optional, first, own, has } = readersBy((element) => element.localName);
 
 /** The same readers for names as they are written, with their prefix: pushed events are read so. */
 export const asWritten = readersBy((element) => element.tagName);
