@@ -5,6 +5,7 @@ import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
 import { CompanyServer } from './server';
 import { GATE, PRIVATE, PUBLIC, WebServices } from './server/webServices';
+import { wait } from './servicesTesting';
 import { startLog } from './testing';
 
 let server: CompanyServer;
@@ -34,8 +35,6 @@ async function startCore(options?: ConstructorParameters<typeof WebServices>[1],
     );
   }
 }
-
-const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
 async function signIn(publicInfo?: typeof GATE) {
   core.startLocators(PRIVATE, publicInfo);
