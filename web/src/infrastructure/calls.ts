@@ -8,7 +8,27 @@ export interface Call {
   /** The names of its parameters, in order. */
   readonly names: readonly string[];
   readonly args: ArrayLike<unknown>;
+  /** The id under which its caller waits for the outcome, or the one made for him. */
+  readonly requestId: string | undefined;
   readonly operation: Operation;
+  readonly options: OperationOptions;
+}
+
+export interface OperationOptions {
+  /** The names of the operation's parameters, in order. */
+  names?: readonly string[];
+  /** Where a failure goes: out as the manager's error event, into the log as the manager's error record, or into the log as a line. */
+  report?: 'event' | 'record' | 'log';
+  /** What the caller gets after a failure. */
+  answer?: unknown;
+  /** Its error records name the operation, by this text where one is given, and its parameters. */
+  called?: true | string;
+  /** A caller who gives no `requestId` gets one made: QOR_MDW_, the operation's name, _ and the time in milliseconds. */
+  makesRequestId?: true;
+  /** What the log line says in front of the failure's message, in place of "!!! CATCH ERROR in <class>::<operation> : ". */
+  text?: string;
+  /** The operation's name, where it isn't the method's. */
+  name?: string;
 }
 
 const running: Call[] = [];
@@ -21,9 +41,9 @@ export function leaveCall(): void {
   running.pop();
 }
 
-/** The running operation, or the one so many steps further out. */
-export function currentCall(outward = 0): Call | undefined {
-  return running[running.length - 1 - outward];
+/** The running operation. */
+export function currentCall(): Call | undefined {
+  return running[running.length - 1];
 }
 
 /** The innermost running call of this operation. */

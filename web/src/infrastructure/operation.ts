@@ -1,29 +1,15 @@
-import { type Call, enterCall, leaveCall, type Operation } from './calls';
+import { type Call, currentCall, enterCall, leaveCall, type Operation, type OperationOptions } from './calls';
 import { logger } from './logging';
 
 /**
  * The frame around every operation: nothing that fails inside reaches the caller, and log lines and error records know
  * which operation is running, with what arguments and for whom.
  */
-export interface OperationOptions {
-  /** The names of the operation's parameters, in order. */
-  names?: readonly string[];
-  /** Where a failure goes: out as the manager's error event, into the log as the manager's error record, or into the log as a line. */
-  report?: 'event' | 'record' | 'log';
-  /** What the caller gets after a failure. */
-  answer?: unknown;
-  /** The error record names the failed operation and its parameters; a text names another operation, without parameters. */
-  called?: true | string;
-  /** What the log line says in front of the failure's message, in place of "!!! CATCH ERROR in <class>::<operation> : ". */
-  text?: string;
-  /** The operation's name, where it isn't the method's. */
-  name?: string;
-}
+export type { OperationOptions };
 
 export interface Failure {
   readonly message: string;
   readonly call: Call;
-  readonly options: OperationOptions;
 }
 
 /** What an object may say of itself to the frame. A manager reports failures through its error handler. */
@@ -58,6 +44,21 @@ export function guard<A extends unknown[], R>(
   return framed(name, step, { report: 'log', ...options }, self);
 }
 
+/**
+ * The frame for a step in which the running operation goes on later, such as a server's answer. Log lines and error
+ * records name that operation still, with its arguments and its request id, and a failure is reported as its own are.
+ */
+export function continued<A extends unknown[], R>(
+  self: object,
+  step: (...args: A) => R,
+  options?: OperationOptions,
+): (...args: A) => R {
+  const origin = currentCall();
+  if (!origin) return guard(self, step.name, step, options);
+  const call = { ...origin, options: { ...origin.options, ...options } };
+  return (...args) => run(call, self, step, args);
+}
+
 function framed<T extends object, A extends unknown[], R>(
   name: string,
   method: Method<T, A, R>,
@@ -65,30 +66,44 @@ function framed<T extends object, A extends unknown[], R>(
   owner?: T,
 ): Method<T, A, R> {
   const names = options.names ?? [];
+  const at = names.indexOf('requestId');
   function frame(this: T, ...args: A): R {
-    const self = owner ?? this;
-    const call: Call = { name, names, args, operation: frame as Operation };
-    enterCall(call);
-    try {
-      return method.apply(self, args);
-    } catch (error) {
-      report(self, { message: messageOf(error), call, options });
-      return options.answer as R;
-    } finally {
-      leaveCall();
+    let given: unknown[] = args;
+    if (options.makesRequestId && !args[at]) {
+      given = [...args];
+      args[at] = `QOR_MDW_${name}_${Date.now()}`;
     }
+    const requestId = at < 0 ? undefined : (args[at] as string | undefined);
+    return run(
+      { name, names, args: given, requestId, operation: frame as Operation, options },
+      owner ?? this,
+      method,
+      args,
+    );
   }
   Object.defineProperty(frame, 'name', { value: name });
   return frame;
 }
 
+function run<T extends object, A extends unknown[], R>(call: Call, self: T, method: Method<T, A, R>, args: A): R {
+  enterCall(call);
+  try {
+    return method.apply(self, args);
+  } catch (error) {
+    report(self, { message: messageOf(error), call });
+    return call.options.answer as R;
+  } finally {
+    leaveCall();
+  }
+}
+
 function report(self: Framed | undefined, failure: Failure): void {
-  const { message, call, options } = failure;
-  if (options.report !== 'log' && self?.operationFailed) {
+  const { message, call } = failure;
+  if (call.options.report !== 'log' && self?.operationFailed) {
     self.operationFailed(failure);
     return;
   }
-  const place = options.text ?? `!!! CATCH ERROR in ${self?.logName ?? self?.constructor.name}::${call.name} : `;
+  const place = call.options.text ?? `!!! CATCH ERROR in ${self?.logName ?? self?.constructor.name}::${call.name} : `;
   logger.error(self?.logCategory, place + message);
 }
 

@@ -1,8 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { type RecordingHost, startLog } from '../../../dev/testing';
-import { CEventDispatcher } from '../infrastructure/events';
 import { operation } from '../infrastructure/operation';
-import type { ConnectionEvents } from './connectionEvents';
 import {
   CCATCHError,
   CErrorEventHandler,
@@ -18,10 +16,7 @@ interface Events {
 }
 
 class Messaging extends CManager<Events> {
-  users: boolean[] = [];
-  protected start(): void {
-    this.followConnection((_event, userChanged) => this.users.push(userChanged));
-  }
+  protected start(): void {}
   get errors(): CErrorEventHandler {
     return this.geterrorEventHandler() as CErrorEventHandler;
   }
@@ -38,21 +33,12 @@ class Messaging extends CManager<Events> {
 let host: RecordingHost;
 let manager: Messaging;
 let sent: ErrorPayload[];
-const connectManager = new CEventDispatcher<ConnectionEvents>([
-  'onConnectionMgr_ConnectSuccess',
-  'onConnectionMgr_Disconnect',
-]);
-const ready: unknown[] = [];
 
 beforeAll(async () => {
   ({ host } = await startLog());
 });
 beforeEach(() => {
-  const root: ManagerRoot = {
-    connectManager,
-    systemManager: { setManagerReady: (...report) => ready.push(report) },
-  };
-  manager = new Messaging(root, 'messagingManager', ['onMessagingMgr_ErrorOccurred']);
+  manager = new Messaging({} as ManagerRoot, 'messagingManager', ['onMessagingMgr_ErrorOccurred']);
   manager.init();
   sent = [];
   host.notices.length = 0;
@@ -115,16 +101,4 @@ test('a code that the manager did not register sends nothing', () => {
   expect(host.log.at(-1)).toContain('!!! CATCH ERROR in CErrorEventManager::displayErrorAndDispatch() : ');
   new CErrorEventHandler(undefined, 'm', 'c', 'e').dispatchError(CCATCHError.getNewInstance('x'));
   expect(host.log.at(-1)).toContain('No manager is defined, we can not dispatch error event!');
-});
-
-test('a manager starts once, and knows when another user signs in', () => {
-  manager.init();
-  expect(host.log.at(-1)).toContain('init has been called more than one time!!!');
-  const success = { isReconnect: false, ignoreReloadData: false, domainType: 'PRIVATE' } as const;
-  for (const useridZuk of ['al', 'al', 'bo']) {
-    connectManager.dispatch('onConnectionMgr_ConnectSuccess', [{ ...success, useridZuk }]);
-    connectManager.dispatch('onConnectionMgr_Disconnect', [{ cause: 'LOGOUT' }]);
-  }
-  expect(manager.users).toEqual([false, false, true]);
-  expect(ready.at(-1)).toEqual(['messagingManager', false]);
 });

@@ -1,19 +1,32 @@
+import { currentCall } from '../infrastructure/calls';
 import { CEventDispatcher, type EventTuples } from '../infrastructure/events';
 import { logger, parametersOf } from '../infrastructure/logging';
-import { type Failure, guard } from '../infrastructure/operation';
+import { type Failure, guard, type OperationOptions } from '../infrastructure/operation';
+import { maskData } from '../infrastructure/secrets';
 import type { ConnectionEvents, ConnectSuccess, Disconnect } from './connectionEvents';
-import { CCATCHError, CErrorEventHandler, customErrors } from './errorsHandler';
+import { CCATCHError, CErrorEventHandler, type CErrorInterface, customErrors } from './errorsHandler';
+import type { ErrorLabel } from './labels';
 import { MANAGERS, type ManagerRow, type ManagerSlot } from './managers';
 
 /** What every manager needs of the root. */
 export interface ManagerRoot {
-  readonly connectManager: CEventDispatcher<ConnectionEvents>;
+  readonly connectManager: CEventDispatcher<ConnectionEvents> & { readonly loginParams: { readonly server?: string } };
   readonly systemManager: { setManagerReady(name: string, ready: boolean): void };
 }
 
+/** What an error record says beside the error itself. */
+export interface ErrorDetails {
+  /** The precise reason, where the label that the error's class stands for is too general. */
+  readonly label?: ErrorLabel;
+  /** A sentence for the host's diagnostics. */
+  readonly comment?: string;
+  /** Unless given, that of the running operation; an empty one is left out. */
+  readonly requestId?: string;
+}
+
 /**
- * What all managers have in common: a bus, an error handler, a log category, one `init`, and the reports to the system
- * manager. A manager adds its operations, and in `start` what its `init` does.
+ * What all managers have in common: a bus, error reports, a log category, one `init`, and the reports to the system
+ * manager. A manager adds its operations, and in `start` what its `init` does. `manager.test.ts` has a small one.
  */
 export abstract class CManager<
   E extends EventTuples<E>,
@@ -21,7 +34,7 @@ export abstract class CManager<
 > extends CEventDispatcher<E> {
   readonly #root: R;
   readonly #row: ManagerRow;
-  #errors: CErrorEventHandler | undefined;
+  #errors: readonly CErrorEventHandler[] = [];
   #initialised = false;
   #lastUser: string | undefined;
 
@@ -41,7 +54,7 @@ export abstract class CManager<
 
   /** None before `init`. */
   geterrorEventHandler(): CErrorEventHandler | undefined {
-    return this.#errors;
+    return this.#errors[0];
   }
 
   /** Called once, by the root. */
@@ -52,19 +65,49 @@ export abstract class CManager<
     }
     this.#initialised = true;
     const { errors, readiness } = this.#row;
-    if (errors) {
-      this.#errors = new CErrorEventHandler(this, errors.name ?? readiness, this.logCategory, errors.event);
-      if (errors.custom) this.#errors.updateErrToEvent(customErrors(errors.custom));
-    }
+    const events = [errors?.event, errors?.repeated].filter((event) => event !== undefined);
+    this.#errors = events.map((event) => {
+      const handler = new CErrorEventHandler(this, errors?.name ?? readiness, this.logCategory, event);
+      if (errors?.custom) handler.updateErrToEvent(customErrors(errors.custom));
+      return handler;
+    });
     this.start();
   }
 
   protected abstract start(): void;
 
-  /** Logs what goes out, then sends it. */
-  protected announce<K extends keyof E & string>(event: K, args: E[K], line: string): void {
-    logger.info(this.logCategory, line);
+  /** Logs an event with its arguments, unless the manager has a line of its own, then sends it. */
+  protected announce<K extends keyof E & string>(event: K, args: E[K], line?: string): void {
+    const parameters = (): string => args.map((argument) => JSON.stringify(maskData(argument, true))).join(' ');
+    const text = line ?? `${this.constructor.name}_EVENT :: Send event ${event} with parameters= ${parameters()}`;
+    logger.info(this.logCategory, text);
     this.dispatch(event, args);
+  }
+
+  /** Logs what the running operation was called with. */
+  protected logCall(): void {
+    logger.info(this.logCategory, JSON.stringify(maskData(logger.getFunctionParameters(), true)));
+  }
+
+  /** Sends an error as the manager's error event. It names the running operation, where that one's frame says so. */
+  report(error: CErrorInterface, { label, comment, requestId }: ErrorDetails = {}): void {
+    if (label) error.errorsLabels[label]();
+    if (comment !== undefined) error.setMiddleWareComment(comment);
+    nameCalled(error);
+    for (const handler of this.#errors) handler.dispatchError(error, requestId ?? currentCall()?.requestId, this);
+  }
+
+  /** A step for an event or an answer. It counts as succeeded, and what fails in it stays in the manager. */
+  handler<A extends unknown[]>(
+    name: string,
+    step: (...args: A) => void,
+    options?: OperationOptions,
+  ): (...args: A) => true {
+    const handle = (...args: A): true => {
+      step(...args);
+      return true;
+    };
+    return guard(this, name, handle, { report: 'record', answer: true, ...options });
   }
 
   protected reportReady(ready: boolean): void {
@@ -81,30 +124,35 @@ export abstract class CManager<
     priority?: number,
   ): void {
     const { connectManager } = this.#root;
-    const onSuccess = guard(this, 'onConnectionMgr_ConnectSuccess', (event: ConnectSuccess) => {
-      const user = event.useridZuk ?? event.useridQad;
+    const follow = <K extends keyof ConnectionEvents>(event: K, step: (...args: ConnectionEvents[K]) => void) =>
+      connectManager.subscribe(this, event, this.handler(event, step, { report: 'log' }), undefined, priority);
+    follow('onConnectionMgr_ConnectSuccess', (event) => {
+      // Two companies may know different people by one name.
+      const user = `${event.useridZuk ?? event.useridQad}@${connectManager.loginParams.server}`;
       const userChanged = this.#lastUser !== undefined && user !== this.#lastUser;
       this.#lastUser = user;
       connected(event, userChanged);
-      return true;
     });
-    const onDisconnect = guard(this, 'onConnectionMgr_Disconnect', (event: Disconnect) => {
-      disconnected(event);
-      return true;
-    });
-    connectManager.subscribe(this, 'onConnectionMgr_ConnectSuccess', onSuccess, undefined, priority);
-    connectManager.subscribe(this, 'onConnectionMgr_Disconnect', onDisconnect, undefined, priority);
+    follow('onConnectionMgr_Disconnect', disconnected);
   }
 
   /** The operation frame's way to report what an operation of this manager threw. */
-  operationFailed({ message, call, options }: Failure): void {
+  operationFailed({ message, call }: Failure): void {
     const error = CCATCHError.getNewInstance(message);
-    if (options.called) error.setCalledApi(options.called === true ? call.name : options.called);
-    if (options.called === true) error.setCalledApiParameters(parametersOf(call));
-    const requestId = call.args[call.names.indexOf('requestId')] as string | undefined;
-    if (!this.#errors)
+    if (!this.#errors.length) {
       logger.error(this.logCategory, `!!! CATCH ERROR in ${this.constructor.name}::${call.name} : ${message}`);
-    else if (options.report === 'record') this.#errors.displayError(error, requestId, this);
-    else this.#errors.dispatchError(error, requestId, this);
+    } else if (call.options.report === 'record') {
+      nameCalled(error);
+      this.#errors[0]?.displayError(error, call.requestId, this);
+    } else this.report(error);
   }
+}
+
+/** Names the running operation and its parameters in an error, where its frame says so and the error doesn't yet. */
+function nameCalled(error: CErrorInterface): void {
+  const call = currentCall();
+  const called = call?.options.called;
+  if (!called) return;
+  error.calledApi ??= called === true ? call.name : called;
+  if (called === true || call.names.length) error.calledApiParameters ??= parametersOf(call);
 }

@@ -5,8 +5,16 @@ export interface ManagerRow {
   /** Its name to the system manager, which waits for all of them after a login. */
   readonly readiness: string;
   readonly category: CategoryKey;
-  /** Its error event, its own error key, and the name that its error records bear where it isn't the one above. */
-  readonly errors?: { readonly event: string; readonly custom?: string; readonly name?: string };
+  /** How it reports errors. */
+  readonly errors?: {
+    readonly event: string;
+    /** A second event that repeats each error. */
+    readonly repeated?: string;
+    /** Its own error key. */
+    readonly custom?: string;
+    /** The name that its error records bear, where it isn't the one above. */
+    readonly name?: string;
+  };
   /** A second slot that holds the same object. */
   readonly alias?: string;
   /** Has no entry in the table of interface restrictions. */
@@ -59,7 +67,11 @@ export const MANAGERS = {
   historyManager: {
     readiness: 'historyManager',
     category: 'historyManager',
-    errors: { event: 'onHistoryManager_ErrorOccurred', custom: 'HISTORYMANAGER_CUSTOM_ERROR' },
+    errors: {
+      event: 'onHistoryManager_ErrorOccurred',
+      repeated: 'onHistoryMgr_ErrorOccurred',
+      custom: 'HISTORYMANAGER_CUSTOM_ERROR',
+    },
     alias: 'historyMgr',
   },
   systemManager: {
