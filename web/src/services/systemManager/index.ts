@@ -2,7 +2,7 @@ import { deepCopy, equals } from '../../infrastructure/data';
 import { digits, MONTHS } from '../../infrastructure/dates';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
-import { guard, messageOf, operation } from '../../infrastructure/operation';
+import { messageOf, operation } from '../../infrastructure/operation';
 import type { DialingRule } from '../../infrastructure/records/dialingRule';
 import type { CQORSettings, LocalUserSettings } from '../../infrastructure/server';
 import { browserInfos } from '../../infrastructure/webEngine';
@@ -11,6 +11,7 @@ import { SOAPProxy } from '../../infrastructure/ZUK/SOAPProxy';
 import { XAB } from '../../infrastructure/ZUK/XAB';
 import { platform } from '../../platform';
 import { CCOMMONError, CQADError, CStartUpError, type ErrorPayload } from '../errorsHandler';
+import type { ErrorLabel } from '../labels';
 import { CManager } from '../manager';
 import { MockManager } from '../mockManager';
 import type { CQOR } from '../qor';
@@ -125,27 +126,23 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
   /** Takes a manager's report; with the one that completes the table the application is ready. */
   @operation('managerName', 'readyState')
   setManagerReady(managerName: string, readyState: boolean): void {
-    logger.info(this.logCategory, `${managerName} ready : ${readyState}`);
+    this.logCall();
     const status = Object.hasOwn(this.managers_status, managerName) && this.managers_status[managerName];
     if (status) status.startCompleted = readyState;
     else logger.info(this.logCategory, `Unknown manager : ${managerName}`);
     if (!Object.values(this.managers_status).every(({ startCompleted }) => startCompleted === true)) return;
     logger.info(this.logCategory, JSON.stringify(this.managers_status));
-    this.#send('onSystemMgr_initApplication', { key: 'APPLICATION_READY' });
+    this.announce('onSystemMgr_initApplication', [{ key: 'APPLICATION_READY' }]);
   }
 
   /** Reports each manager that the caller can't do without and that was not started. */
   @operation('managerName', 'managersTabName')
   areMandatoriesManagersCreated(managerName: string, managersTabName: readonly string[]): void {
-    logger.info(this.logCategory, `${managerName} needs ${JSON.stringify(managersTabName)}`);
+    this.logCall();
     for (const required of managersTabName) {
       if (this.#restriction(required).accessibleInterface === true) continue;
       const comment = `Manager '${managerName}' will not work correctly because the mandatory '${required}' manager is not started during QOR initialisation. Please add it to the parameter jsonObj of the 'new qorLib.CQOR(jsonObj);'`;
-      this.geterrorEventHandler()?.dispatchError(
-        Object.assign(CStartUpError.getNewInstance(), { comment }),
-        undefined,
-        this,
-      );
+      this.report(Object.assign(CStartUpError.getNewInstance(), { comment }));
     }
   }
 
@@ -168,7 +165,7 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
   setDialingRule(dialingRules: Partial<DialingRule>): void {
     if (equals(dialingRules, this.dialingRules)) return;
     this.dialingRules = dialingRules;
-    this.#send('onSystemMgr_dialingRulesPositioned', { dialingRules });
+    this.announce('onSystemMgr_dialingRulesPositioned', [{ dialingRules }]);
   }
 
   setPresentationsTypesAllowed(allowed: boolean): void {
@@ -221,7 +218,7 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
   @operation({ names: ['jsonObj', 'requestId'], report: 'record' })
   downloadImage(jsonObj: { imageURL: string }, requestId?: string): void {
     const { imageURL } = jsonObj;
-    logger.info(this.logCategory, `download of ${imageURL} : ${requestId}`);
+    this.logCall();
     const { connectManager } = this.root;
     const base = () => connectManager.getZukUrl(connectManager.isRemoteWorker() ? 'public' : 'private');
     const url = /^https?:\/\//.test(imageURL) ? imageURL : `${base()}${imageURL.startsWith('/') ? '' : '/'}${imageURL}`;
@@ -232,58 +229,56 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
       'binary',
       reported('onSuccessDownloadImage', (data) => {
         const pictureObjUrl = platform().objectUrl(data as Blob);
-        this.#send('onSystemMgr_downloadImageLoaded', { pictureObjUrl, requestId });
+        this.announce('onSystemMgr_downloadImageLoaded', [{ pictureObjUrl, requestId }]);
       }),
       reported('onErrorDownloadImage', ({ mdwError }) => {
         const error = CCOMMONError.getNewInstance();
-        error.setMiddleWareComment(mdwError.comment);
         error.setCalledApi('downloadImage');
         error.setCalledApiParameters({ jsonObj, requestId });
-        this.geterrorEventHandler()?.dispatchError(error, requestId, this);
+        this.report(error, { comment: mdwError.comment, requestId });
       }),
     );
   }
 
-  readonly #onConnectSuccess = this.#handler('onConnectSuccess', () => {
+  readonly #onConnectSuccess = this.handler('onConnectSuccess', () => {
     logger.info(this.logCategory, `the time-out of web-service requests is set to ${LOADING_TIMEOUT} ms`);
     SOAPProxy.setAjaxRequestsTimeout(LOADING_TIMEOUT);
     // The settings say nothing when another user, server or build comes with the same preferences.
     if (this.#conferencingAskedFor !== undefined) this.#onServerSettings(this.#library.server.settings);
     const { interfaceServicesRestrictions: servicesInterfaceRestrictions } = this;
-    this.#send('onSystemMgr_servicesInterfaceRestrictions', { servicesInterfaceRestrictions });
+    this.announce('onSystemMgr_servicesInterfaceRestrictions', [{ servicesInterfaceRestrictions }]);
     const requestId = requestIdAt(new Date());
     logger.info(this.logCategory, `retrieve servers for collaboration. requestId : ${requestId}`);
     this.#library.zukProtocol.getServers(this.#onServers, requestId);
   });
 
-  readonly #onConnectError = this.#handler('onConnectError', () => {
+  readonly #onConnectError = this.handler('onConnectError', () => {
     logger.info(this.logCategory, 'the connection failed');
-    this.#send('onSystemMgr_initApplication', { key: 'LOGIN_FAIL' });
+    this.announce('onSystemMgr_initApplication', [{ key: 'LOGIN_FAIL' }]);
   });
 
-  readonly #onLogComplete = this.#handler('onLogComplete', () => {
+  readonly #onLogComplete = this.handler('onLogComplete', () => {
     logger.info(this.logCategory, 'most of the web-service requests of a connection are done');
     SOAPProxy.setAjaxRequestsTimeout(USUAL_TIMEOUT);
   });
 
-  readonly #onServers = this.#handler(
+  readonly #onServers = this.handler(
     'onServers',
     (answer: { servers?: CollaborationServer[]; resultCode?: string; comment?: string }, requestId?: string) => {
       logger.info(this.logCategory, `servers : ${JSON.stringify(answer)} ${requestId}`);
       const { servers, resultCode, comment } = answer;
       if (!servers) {
         const error = Object.assign(CStartUpError.getNewInstance(), { resultCode, comment });
-        error.errorsLabels.SERVERS_GET_FAILED();
-        this.geterrorEventHandler()?.dispatchError(error, requestId, this);
+        this.report(error, { label: 'SERVERS_GET_FAILED', requestId });
         return;
       }
       const collaboration = servers.findLast(({ type }) => type === 'EXT_COLLABORATION');
       this.systemParameters.serverForExternalCollaboration = collaboration?.subType;
-      this.#send('onSystemMgr_serversLoaded', { servers, requestId });
+      this.announce('onSystemMgr_serversLoaded', [{ servers, requestId }]);
     },
   );
 
-  readonly #onServerSettings = this.#handler(
+  readonly #onServerSettings = this.handler(
     'onSettingsChange',
     (settings: CQORSettings) => {
       const given = fromSettings(settings);
@@ -313,15 +308,17 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
         logger.info(this.logCategory, `CSystemManager::subscribe of 'onSettingsChange' : ${text}`);
         return;
       }
-      this.#send('onSystemMgr_systemParametersChange', payload);
+      this.announce('onSystemMgr_systemParametersChange', [payload]);
       this.#lastSent = deepCopy(payload);
     },
-    'event',
+    { report: 'event' },
   );
 
-  readonly #onPreferences = this.#handler('onPreferencesChange', () => this.getBixLocalUserSettings(), 'event');
+  readonly #onPreferences = this.handler('onPreferencesChange', () => this.getBixLocalUserSettings(), {
+    report: 'event',
+  });
 
-  readonly #onGlobalSettings = this.#handler(
+  readonly #onGlobalSettings = this.handler(
     'onGlobalSettings',
     (timezones: string[] | undefined) => {
       if (!timezones?.length) {
@@ -339,12 +336,12 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
         conf_audio_password_rules,
         conf_web_password_rules,
       });
-      this.#send('onSystemMgr_systemParametersChange', { parameters });
+      this.announce('onSystemMgr_systemParametersChange', [{ parameters }]);
     },
-    'event',
+    { report: 'event' },
   );
 
-  readonly #onLocalUserSettings = this.#handler(
+  readonly #onLocalUserSettings = this.handler(
     'onLocalUserSettings',
     (user: LocalUserSettings | null | undefined) => {
       if (!user) {
@@ -357,13 +354,13 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
       }
       const meetingPassword = passwordPolicy(user, this.systemParameters);
       this.systemParameters.meetingPassword = meetingPassword;
-      this.#send('onSystemMgr_meetingPasswordPolicyChange', { meetingPassword });
+      this.announce('onSystemMgr_meetingPasswordPolicyChange', [{ meetingPassword }]);
       const { max_recurring_conf_duration, max_res_conf_duration, max_sched_conf_duration } = user;
       const limits = [max_recurring_conf_duration, max_res_conf_duration, max_sched_conf_duration];
       const usable = limits.map((limit) => Number(limit) || undefined);
       if (usable.some((limit) => limit)) this.setMaximumConferenceDuration(...usable);
     },
-    'event',
+    { report: 'event' },
   );
 
   @operation({ report: 'record' })
@@ -371,19 +368,6 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
     const levels = levelsOf(this.systemParameters.qadBuild ?? []);
     logger.debug(this.logCategory, `levels of the server : ${JSON.stringify(levels)}`);
     applyLevels(this.interfaceServicesRestrictions, levels, (slot) => this.#isStarted(slot));
-  }
-
-  /** A step that answers an event or a request: it counts as succeeded, and its failures stay in this manager. */
-  #handler<A extends unknown[]>(
-    name: string,
-    step: (...args: A) => void,
-    report: 'record' | 'event' = 'record',
-  ): (...args: A) => boolean {
-    const answering = (...args: A) => {
-      step(...args);
-      return true;
-    };
-    return guard(this, name, answering, { report });
   }
 
   #restriction(name: string): Restriction {
@@ -403,24 +387,13 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
     const wanted = allowed === true;
     if (types.every((type) => (presentationsTypesAllowed[type] === true) === wanted)) return;
     for (const type of types) presentationsTypesAllowed[type] = wanted;
-    this.#send('onSystemMgr_presentationsTypesChange', { presentationsTypesAllowed });
+    this.announce('onSystemMgr_presentationsTypesChange', [{ presentationsTypesAllowed }]);
   }
 
-  #reportSettings(
-    calledApi: string,
-    label: 'BIX_GLOBAL_SETTINGS_GET_FAILED' | 'BIX_USER_SETTINGS_GET_FAILED',
-    comment: string,
-  ) {
+  #reportSettings(calledApi: string, label: ErrorLabel, comment: string): void {
     const error = CQADError.getNewInstance();
     error.setCalledApi(calledApi);
-    error.errorsLabels[label]();
-    error.setMiddleWareComment(comment);
-    this.geterrorEventHandler()?.dispatchError(error, undefined, this);
-  }
-
-  #send<K extends keyof SystemEvents>(event: K, payload: SystemEvents[K][0]): void {
-    const text = `CSystemManager_EVENT :: Send event ${event} with parameters= ${JSON.stringify(payload)}`;
-    this.announce(event, [payload] as SystemEvents[K], text);
+    this.report(error, { label, comment });
   }
 }
 
