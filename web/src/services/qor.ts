@@ -25,7 +25,7 @@ export interface StartParameters {
   keepAliveQad?: number;
 }
 
-type Unit = (root: CQOR, library: CCoreLibrary) => object;
+type Unit = (root: CQOR, library: CCoreLibrary, deviceName: string | undefined) => object;
 
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {};
@@ -198,7 +198,7 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
           return;
         }
         if (!(index in units)) throw new Error(`There is no unit for ${name}`);
-        const manager = units[index]?.(this, this.#library);
+        const manager = units[index]?.(this, this.#library, this.#start.deviceName);
         // The host command object is for the host, which finds it under a name of its own: no manager calls it here.
         if (manager && name !== 'nativeApp') this.#fill(name, manager);
       });
@@ -255,10 +255,12 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
     return Object.hasOwn(this.#library, name) ? this.#library[name as keyof CCoreLibrary] : undefined;
   }
 
-  /** A manager that may not have been started: nothing then. */
-  startedManager<T extends object>(slot: ManagerSlot): T | undefined {
-    const isAccessible = this.systemManager.interfaceServicesRestrictions[slot]?.accessibleInterface;
-    return isAccessible ? (this[slot] as unknown as T) : undefined;
+  /** A manager that may not have been started: nothing then. Of one that isn't built yet the caller says what it asks. */
+  startedManager<S extends ManagerSlot>(slot: S): Exclude<CQOR[S], MockManager> | undefined;
+  startedManager<T extends object>(slot: ManagerSlot): T | undefined;
+  startedManager(slot: ManagerSlot): object | undefined {
+    const restriction = this.systemManager.interfaceServicesRestrictions[MANAGERS[slot].readiness];
+    return restriction?.accessibleInterface ? this[slot] : undefined;
   }
 
   /** Whether this application places and takes calls through a SIP stack of its own. */
