@@ -200,10 +200,6 @@ describe('under a fake clock', () => {
   test.each([
     ['refused', () => session.answer('signin', 'SIP/2.0 400 Bad SIP')],
     ['followed by a pipe that never speaks', () => session.answer('open_server_interface', refuse)],
-    [
-      'followed by an error page',
-      () => session.answer('open_server_interface', (_command, reply) => reply.send(503, '<p>Busy</p>')),
-    ],
   ])('a sign-in that is %s has failed', (_name, prepare) => {
     prepare();
     server.logIn();
@@ -211,6 +207,16 @@ describe('under a fake clock', () => {
     expect(told).toEqual([]);
     wait(100);
     expect([told, session.count('signin')]).toEqual([[['onLoginError', 'timeout', undefined]], 1]);
+  });
+
+  test('a pipe that has spoken is repaired, even if it was an error page', () => {
+    const open = session.answerOf('open_server_interface');
+    session.answer('open_server_interface', (_command, reply) => reply.send(503, '<p>Busy</p>'));
+    server.logIn();
+    wait(1);
+    session.answer('open_server_interface', open);
+    wait(5);
+    expect(told).toEqual([BREAK, ['onLogin', false]]);
   });
 
   test.each([
@@ -235,18 +241,35 @@ describe('under a fake clock', () => {
     ]);
   });
 
-  test('a session that the server no longer knows is restored, unless the user is signing out', () => {
+  test('a session that the server no longer knows is restored, unless it was broken on purpose or the user is signing out', () => {
     signIn();
     session.push('HandleError', 'not_signed_in');
     wait(1);
     expect(told).toEqual([['onLogout', 'eventPipe_Manualy_Stopped', undefined]]);
     wait(10);
     expect(told.slice(1)).toEqual([BREAK, ['onLogin', true]]);
+    session.push('HandleError', 'not_signed_in');
+    wait(1);
+    server.breakAndDoNotRepairEventPipe();
+    wait(100);
+    expect(session.count('signin')).toBe(2);
+    server.restoreAndRepairEventPipe();
+    wait(10);
     session.answer('signout', silence);
     server.logOut();
     session.push('HandleError', 'not_signed_in');
     wait(100);
-    expect(session.count('signin')).toBe(2);
+    expect(session.count('signin')).toBe(3);
+  });
+
+  test('who signs out as a repair ends his command stays signed out', () => {
+    signIn();
+    session.answer('slow', silence);
+    server.send(undefined, () => server.logOut(), 'slow');
+    wait(1);
+    session.pipe?.cut();
+    wait(100);
+    expect(session.count('signin')).toBe(1);
   });
 
   test('background mode closes the pipe and opens it again, unless the user has signed out', () => {

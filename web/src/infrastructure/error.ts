@@ -146,14 +146,12 @@ export class CError extends CEventDispatcher<ErrorEvents> {
     this.dispatch(event, [id, params]);
   }
 
-  /** Opens the pipe anew, unless the user has signed out or somebody signs in meanwhile. */
+  /** Opens the pipe anew, unless something else begins meanwhile. */
   #restorePipe(): void {
     const server = this.#server;
     server.breakAndDoNotRepairEventPipe();
-    const signIn = server.getSignIn();
-    setTimeout(() => {
-      if (signIn && signIn === server.getSignIn()) server.restoreAndRepairEventPipe();
-    }, RESTORE_DELAY);
+    const restore = server.whileCurrent(() => server.restoreAndRepairEventPipe());
+    setTimeout(restore, RESTORE_DELAY);
   }
 
   #readAnswer(action: string, args: CommandArguments, document: XmlDocument | undefined): void {

@@ -1,5 +1,4 @@
-import { type HiddenFrame, type HttpAnswer, type HttpCall, platform } from '../../platform';
-import { keyedRecord } from '../data';
+import { type HttpAnswer, type HttpCall, platform } from '../../platform';
 import { digits, MONTHS } from '../dates';
 import type { CDebug } from '../debug';
 import { logger } from '../logging';
@@ -10,9 +9,11 @@ import { timerObj } from '../timers';
 import { browser } from '../utils';
 import { leadingNumber, nextWish, repairDelay, retryDelay, watchdogDelay } from './delays';
 import { encodeForm, encodeValue, type PublicInfo } from './forms';
+import { FramePipe } from './frame';
 import { type GuestParameters, GuestSignIn } from './guest';
 import { LineCutter, parsePipeLine, pipeAddress } from './pipe';
 import { CAjaxQueue } from './queue';
+import { STAGES, type Stage } from './stages';
 import { CNetDebug } from './statistics';
 
 /** Who hears the pipe's messages: the server object. */
@@ -59,15 +60,10 @@ interface Pipe {
   live: boolean;
 }
 
-/**
- * What the layer is busy with: a sign-in with the session that follows, or a repair. Beginning anything else ends it,
- * and what it had planned for later no longer happens.
- */
-interface Work {
-  /** The outcome of the sign-in has been told, or it isn't one. */
-  settled: boolean;
-  /** The server has refused the sign-in. Whoever asked for it decides what follows: the layer doesn't try again. */
-  refused?: boolean;
+/** From a sign-in, a repair, a break on purpose or a sign-out to the next one. */
+interface Session {
+  stage: Stage;
+  /** The sign-in is about to be reported as failed. */
   failure?: ReturnType<typeof setTimeout>;
 }
 
@@ -85,7 +81,6 @@ const BIX_KEEP_ALIVE = 3600;
 
 /** Milliseconds. */
 const FAILURE_DELAY = 2000;
-const FRAME_TEST = 2000;
 
 /**
  * The session with the session server: signs in and out, holds the event pipe open, notices when it falls silent and
@@ -102,10 +97,8 @@ export class CNetwork {
   readonly #statistics: CNetDebug | undefined;
   readonly #autoCreated = new Set<string>();
   readonly #timers;
-  #work: Work | undefined;
-  #signIn: object | undefined;
 
-  #connected = false;
+  #session: Session = { stage: 'signedOut' };
   #repairAllowed = true;
   #backgroundMode = false;
   #repairIndex = 0;
@@ -118,11 +111,9 @@ export class CNetwork {
 
   #pipe: Pipe | undefined;
   #hostPipe: HostPipe | undefined;
-  readonly #frameMode = platform().page.userAgent.includes('MSIE');
-  #frame: HiddenFrame | undefined;
-  /** What the page in the frame may call: an operation for each message. */
-  readonly #frameOperations = keyedRecord<Step>();
-  #frameTest: ReturnType<typeof setInterval> | undefined;
+  readonly #frame = platform().page.userAgent.includes('MSIE')
+    ? new FramePipe(guard(this, 'onFrameEnded', () => this.#repair('socket_broken')))
+    : undefined;
 
   constructor(dispatcher: Dispatcher, debug?: CDebug) {
     this.#dispatcher = dispatcher;
@@ -157,6 +148,61 @@ export class CNetwork {
     this.#dispatcher = dispatcher;
   }
 
+  // The stages of the session
+
+  /** Begins something else: what was planned or asked for before no longer goes on. */
+  #begin(stage: Stage): Session {
+    const session = { stage };
+    this.#session = session;
+    this.#onStage();
+    return session;
+  }
+
+  /** Goes on to the next stage, where the present one leads there. */
+  #enter(stage: Stage): boolean {
+    if (!this.#mayEnter(stage)) return false;
+    this.#session.stage = stage;
+    this.#onStage();
+    return true;
+  }
+
+  #mayEnter(stage: Stage): boolean {
+    return STAGES[this.#session.stage].next.includes(stage);
+  }
+
+  #onStage(): void {
+    const { stage } = this.#session;
+    this.#log(`CNetwork::onStage() ${stage}`);
+    this.#repairAllowed = STAGES[stage].repairs === 'always';
+  }
+
+  /** Ends what is under way. Whoever has signed out stays so. */
+  #stop(): Session {
+    const session = this.#begin(this.#session.stage === 'signedOut' ? 'signedOut' : 'stopped');
+    this.#queue.clearAll();
+    this.#clearAllTimeouts();
+    return session;
+  }
+
+  #clearAllTimeouts(): void {
+    this.#log('CNetwork::clearAllTimeouts()');
+    const { pingQad, login, keepalive, pendingRepair, siAjax, bixKeepAlive } = this.#timers;
+    for (const timer of [pingQad, login, keepalive, pendingRepair, siAjax]) timer._clearTimeout('clearAllTimeouts');
+    bixKeepAlive._clearInterval('clearAllTimeouts');
+  }
+
+  /** A step for later. It does nothing once another session has begun, nor for a user who has signed out. */
+  whileCurrent<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
+    const session = this.#session;
+    return (...args) => {
+      if (session === this.#session && session.stage !== 'signedOut') step(...args);
+    };
+  }
+
+  #later<A extends unknown[]>(name: string, step: (...args: A) => void): (...args: A) => void {
+    return guard(this, name, this.whileCurrent(step));
+  }
+
   // Commands
 
   send(
@@ -175,7 +221,7 @@ export class CNetwork {
         this.#statistics?.actionCompleted(api, text.length);
         if (!success) {
           this.#log(`CNetwork::send() ${api} ${action} failed : ${reason}`);
-          if (this.#pipe && reason === 'error') this.pingQadConnection();
+          if (this.#pipe && reason !== 'abort') this.pingQadConnection();
         }
         if (!callback) return;
         const refused = api === 'zuk' && text.startsWith('SIP/2.0 400 Bad SIP');
@@ -194,15 +240,13 @@ export class CNetwork {
   logIn(...args: SignInArguments): void {
     const [username, password, , confParams, , callerInformations] = args;
     this.#log(`CNetwork::logIn() called from ${callerInformations?.calledFrom}`);
-    this.#signIn = {};
-    this.#stopWork();
-    this.setRepairAllowed(false);
+    this.#stop();
     // What an older session still had to say would be taken for the new one's.
     this.killEventPipe("Close the previous connection if it's still open.");
+    this.#begin('signingIn');
     this.#repairIndex = 0;
     this.pushParams = PUSH_PARAMS;
     this.#statistics?.init();
-    this.#work = { settled: false };
     if (confParams) {
       this.#savedAnonLogin = args;
       this.#guest.start(username ?? '', password ?? '', confParams);
@@ -225,21 +269,14 @@ export class CNetwork {
 
   logOut(): void {
     this.#log('CNetwork::logOut()');
-    this.#signIn = undefined;
-    this.#work = undefined;
-    this.#repairAllowed = false;
-    this.#toggleFrameTest(false);
+    this.#begin('signedOut');
+    this.#frame?.watch(false);
     this.send(() => this.breakAndDoNotRepairEventPipe('logout'), 'zuk', 'signout');
   }
 
   forceReconnect(): void {
     this.#log('CNetwork::forceReconnect()');
     this.logIn(undefined, undefined, undefined, undefined, undefined, { calledFrom: 'forceReconnect' });
-  }
-
-  /** Another object for each sign-in, and none once the user has signed out. */
-  getSignIn(): object | undefined {
-    return this.#signIn;
   }
 
   setAuthToken(token: string): void {
@@ -274,7 +311,8 @@ export class CNetwork {
       this.#statistics?.updateSignin();
       this.#timers.login._clearTimeout('signed in');
       this.#log('CNetwork::logIn() signed in, open the event pipe');
-      this.#dropFailure();
+      clearTimeout(this.#session.failure);
+      this.#session.failure = undefined;
       this.#openSI();
     });
     this.send(onAnswer, 'zuk', 'signin', fields);
@@ -282,22 +320,13 @@ export class CNetwork {
 
   /** Reports the sign-in as failed a little later, unless it succeeds meanwhile. */
   #planFailure(): void {
-    const work = this.#work;
-    if (!work || work.settled) return;
-    work.failure ??= setTimeout(
-      this.#later('earlyFailedLogin', () => this.#failSignIn('timeout')),
-      FAILURE_DELAY,
-    );
-  }
-
-  #dropFailure(): void {
-    clearTimeout(this.#work?.failure);
-    if (this.#work) this.#work.failure = undefined;
+    if (!this.#mayEnter('failed')) return;
+    const report = this.#later('earlyFailedLogin', () => this.#failSignIn('timeout'));
+    this.#session.failure ??= setTimeout(report, FAILURE_DELAY);
   }
 
   #failSignIn(...outcome: PipeMessages['LoginFailed']): void {
-    if (!this.#work || this.#work.settled) return;
-    this.#work.settled = true;
+    if (!this.#enter('failed')) return;
     this.#clearAllTimeouts();
     this.#simulate('LoginFailed', ...outcome);
   }
@@ -308,7 +337,7 @@ export class CNetwork {
     return {
       Initialize: () => this.#timers.pendingRepair._clearTimeout('Initialize'),
       SetAllowedMessages: (...names) => {
-        this.#toggleFrameTest(true);
+        this.#frame?.watch(true);
         for (const name of names) {
           if (this.#messages.has(name)) continue;
           this.#autoCreated.add(name);
@@ -316,27 +345,19 @@ export class CNetwork {
         }
       },
       LoginFailed: (product, reason) => {
-        this.#repairAllowed = false;
-        this.#toggleFrameTest(false);
-        this.#connected = false;
+        this.#enter('refused');
+        this.#frame?.watch(false);
         this.#log(`CNetwork::LoginFailed() product=${product}, reason=${reason}`);
         this.#timers.bixKeepAlive._clearInterval('LoginFailed');
-        if (this.#work) Object.assign(this.#work, { settled: true, refused: true });
       },
       LoginSucceeded: () => {
         this.#timers.siAjax._clearTimeout('LoginSucceeded');
-        this.#toggleFrameTest(true);
-        this.#connected = true;
-        // There is none when the user is signing out already.
-        if (this.#work) {
-          Object.assign(this.#work, { settled: true, refused: false });
-          this.setRepairAllowed(true);
-        }
+        this.#frame?.watch(true);
+        this.#enter('signedIn');
         this.#startBixKeepAlive();
         this.#keepAlive(120);
       },
       EndSession: (reason, _seq, errno) => {
-        this.#connected = false;
         this.#log(`CNetwork::EndSession() reason=${reason}, errno=${errno}`);
         this.#timers.bixKeepAlive._clearInterval('EndSession');
         this.#timers.pendingRepair._clearTimeout('EndSession');
@@ -353,8 +374,8 @@ export class CNetwork {
   #addMessage(name: string, work?: Step): void {
     const message = { name, work };
     this.#messages.set(name, message);
-    if (!this.#frameMode) return;
-    this.#frameOperations[name] = (...args) => {
+    if (!this.#frame) return;
+    this.#frame.operations[name] = (...args) => {
       this.#statistics?.gotEvent(name, JSON.stringify(args).length);
       this.#take(message, args);
       this.#statistics?.eventCompleted(name);
@@ -398,7 +419,7 @@ export class CNetwork {
   }
 
   nativeEventPipeIsBroken(): void {
-    this.#onPipeEnded();
+    this.#repair('socket_broken');
   }
 
   /** Takes one line of the host's pipe, without its line end. */
@@ -414,7 +435,6 @@ export class CNetwork {
     }
     if (this.#pipe) {
       this.#log(`CNetwork::killEventPipe() ${label}`);
-      this.#connected = false;
       this.#abort(this.#pipe);
       this.#pipe = undefined;
     }
@@ -425,17 +445,17 @@ export class CNetwork {
     const hostPipe = this.#hostPipe;
     const address = pipeAddress({
       domain: this.#domain,
-      mode: this.#frameMode ? 'frame' : hostPipe ? 'host' : 'request',
+      mode: this.#frame ? 'frame' : hostPipe ? 'host' : 'request',
       keepAlive: this.#keepAliveWish,
       pushParams: this.pushParams,
       filters: this.#callDataFilters,
     });
     this.#log(`CNetwork::openSI() ${address}`);
-    if (this.#frameMode) {
-      this.#loadFrame(address);
+    if (this.#frame) {
+      this.#statistics?.setFrame(this.#frame);
+      this.#frame.load(address);
       return;
     }
-    this.setRepairAllowed(false);
     const onTimeout = this.#later('openSI_timeout', () => this.#onOpenTimeout());
     this.#timers.siAjax._setTimeout(onTimeout, OPEN_TIMEOUT);
     if (hostPipe) {
@@ -489,14 +509,13 @@ export class CNetwork {
 
   /** From here on a break is repaired. */
   #onFirstData(): void {
-    if (this.#repairAllowed || this.#connected || !this.#allowRepair()) return;
-    this.#simulate('LoginInProgress', 'Event pipe opened, login in progres !');
+    if (!this.#repairAllowed && this.#enter('pipeOpen')) {
+      this.#simulate('LoginInProgress', 'Event pipe opened, login in progres !');
+    }
   }
 
   #onPipeAnswered(pipe: Pipe, { status, statusText, failure }: HttpAnswer): void {
     this.#log(`CNetwork::openSI() the event pipe has ended : ${status} ${statusText}`);
-    // An error page is no event pipe, whatever its text.
-    if (status >= 300 && !this.#connected) this.setRepairAllowed(false);
     this.#end(pipe);
     if (!failure) return;
     const retry = new timerObj('siAjaxErrorRetry', 'CNetwork', (line) => this.#log(line));
@@ -513,43 +532,16 @@ export class CNetwork {
 
   #end(pipe: Pipe): void {
     pipe.live = false;
-    this.#onPipeEnded();
+    this.#repair('socket_broken');
     // Where nobody repairs it, a sign-in under way has failed.
     this.#planFailure();
   }
 
-  #onPipeEnded(): void {
-    if (!this.#backgroundMode) this.#repair('socket_broken');
-  }
-
   #onOpenTimeout(): void {
     this.#log(`CNetwork::openSI() no sign-in on the event pipe after ${OPEN_TIMEOUT}s`);
-    this.#allowRepair();
+    this.#allowLateRepair();
     if (this.#pipe) this.#abort(this.#pipe);
     else if (this.#hostPipe) this.#repair('externalEventPipe_broken_during_openSI');
-  }
-
-  #loadFrame(address: string): void {
-    this.#frame ??= platform().page.hiddenFrame({
-      GetZUKServerInterface: () => this.#frameOperations,
-      CloseZUKServerInterface: () => this.#onPipeEnded(),
-    });
-    this.#statistics?.setFrame(this.#frame);
-    this.#frame.load(address);
-  }
-
-  /** A frame that has finished loading has lost its pipe. */
-  #toggleFrameTest(on: boolean): void {
-    if (!this.#frameMode) return;
-    clearInterval(this.#frameTest);
-    if (!on) return;
-    const test = guard(this, 'toggleFrameTimer', () => {
-      if (!this.#frame?.hasLoaded()) return;
-      // Once is enough: another repair would begin the wait for the first one anew.
-      this.#toggleFrameTest(false);
-      this.#repair('socket_broken');
-    });
-    this.#frameTest = setInterval(test, FRAME_TEST);
   }
 
   // Keep-alive
@@ -577,7 +569,7 @@ export class CNetwork {
     this.cancelPingQadTimer();
     const onSilence = this.#later('KeepAlive_retry', () => {
       this.#log('CNetwork::KeepAlive() the event pipe is silent, repair it');
-      this.#allowRepair();
+      this.#allowLateRepair();
       this.#repair('timeout');
     });
     const onDelay = this.#later('KeepAlive_timeout', () => {
@@ -618,6 +610,7 @@ export class CNetwork {
   }
 
   #startBixKeepAlive(): void {
+    if (this.#session.stage !== 'signedIn') return;
     const step = guard(this, 'doBixKeepAlive', () => {
       this.#log('CNetwork::doBixKeepAlive()');
       this.send(this.#onBixKeepAlive, 'bix', 'bix_user_settings', 'settings=none');
@@ -639,33 +632,30 @@ export class CNetwork {
     return this.#repairAllowed;
   }
 
-  /** Only while somebody is to be kept signed in. */
-  #allowRepair(): boolean {
-    if (!this.#work || this.#work.refused) return false;
-    this.setRepairAllowed(true);
-    return true;
+  /** The pipe has been silent for too long. */
+  #allowLateRepair(): void {
+    if (STAGES[this.#session.stage].repairs !== 'never') this.setRepairAllowed(true);
   }
 
   breakEventPipe(): void {
     this.#log('CNetwork::breakEventPipe()');
-    this.setRepairAllowed(this.#signIn !== undefined);
+    this.setRepairAllowed(this.#session.stage !== 'signedOut');
     this.killEventPipe('breakEventPipe');
     this.#simulate('EndSession', 'attempting_reconnect');
   }
 
   breakAndDoNotRepairEventPipe(eventReason = 'eventPipe_Manualy_Stopped'): void {
     this.#log(`CNetwork::breakAndDoNotRepairEventPipe() ${eventReason}`);
-    this.#stopWork();
-    this.setRepairAllowed(false);
+    this.#stop();
     this.killEventPipe('breakAndDoNotRepairEventPipe');
-    this.#connected = false;
     this.#simulate('EndSession', eventReason);
   }
 
   restoreAndRepairEventPipe(): void {
-    this.#log(`CNetwork::restoreAndRepairEventPipe() ${this.#connected ? 'no repair is needed' : 'repair'}`);
+    const isConnected = this.#session.stage === 'signedIn';
+    this.#log(`CNetwork::restoreAndRepairEventPipe() ${isConnected ? 'no repair is needed' : 'repair'}`);
     this.setRepairAllowed(true);
-    if (!this.#connected) this.#repair('socket_broken');
+    if (!isConnected) this.#repair('socket_broken');
     this.forceRestartKeepAlive();
   }
 
@@ -675,11 +665,10 @@ export class CNetwork {
     this.#backgroundMode = val;
     if (val) this.breakAndDoNotRepairEventPipe();
     // The user may have signed out meanwhile.
-    else if (this.#signIn) this.restoreAndRepairEventPipe();
+    else if (this.#session.stage !== 'signedOut') this.restoreAndRepairEventPipe();
   }
 
   #repair(reason: RepairReason): void {
-    this.#connected = false;
     const label = `CNetwork::repair(${Math.floor(Math.random() * 10000)})`;
     if (this.#savedAnonLogin && reason === 'end_session') {
       this.#log(`${label} a guest's session is not repaired`);
@@ -687,14 +676,15 @@ export class CNetwork {
       this.#simulate('EndSession', 'no repair in anonymous mode when end session occured');
     }
     this.#log(`${label} reason=${reason}, allowed=${this.#repairAllowed}, background=${this.#backgroundMode}`);
-    if (!this.#repairAllowed || this.#backgroundMode) return;
-    this.#stopWork();
-    const work: Work = { settled: true };
-    this.#work = work;
+    if (!this.#repairAllowed || this.#backgroundMode) {
+      this.#enter('stopped');
+      return;
+    }
+    const ended = this.#stop();
     if (ANNOUNCED.includes(reason)) this.#simulate('EndSession', 'attempting_reconnect');
     // Whoever heard that may have begun something else.
-    if (work !== this.#work) return;
-    this.cancelPingQadTimer();
+    if (ended !== this.#session) return;
+    this.#begin('repairing');
     const onDelay = this.#later('repair', () => this.#reconnect(reason, label));
     this.#timers.pendingRepair._setTimeout(onDelay, repairDelay(this.#repairIndex));
   }
@@ -703,7 +693,7 @@ export class CNetwork {
   #reconnect(reason: RepairReason, label: string): void {
     this.#repairIndex++;
     this.#statistics?.updateRelogin();
-    this.#toggleFrameTest(false);
+    this.#frame?.watch(false);
     const onAnswer = this.#later('repair_callback', (_text: string, success: boolean) => {
       this.#log(`${label} the server ${success ? 'answers, sign in again' : "doesn't answer"}`);
       if (!success) {
@@ -718,28 +708,6 @@ export class CNetwork {
       }
     });
     this.send(onAnswer, 'zuk', 'display', 'display=none', REPAIR_PROBE_TIMEOUT);
-  }
-
-  /** Ends what is under way. The queue comes first: the end of a conferencing command starts a timer. */
-  #stopWork(): void {
-    this.#work = undefined;
-    this.#queue.clearAll();
-    this.#clearAllTimeouts();
-  }
-
-  #clearAllTimeouts(): void {
-    this.#log('CNetwork::clearAllTimeouts()');
-    const { pingQad, login, keepalive, pendingRepair, siAjax, bixKeepAlive } = this.#timers;
-    for (const timer of [pingQad, login, keepalive, pendingRepair, siAjax]) timer._clearTimeout('clearAllTimeouts');
-    bixKeepAlive._clearInterval('clearAllTimeouts');
-  }
-
-  /** A later step of what is under way: it does nothing once something else has begun. */
-  #later<A extends unknown[]>(name: string, step: (...args: A) => void): (...args: A) => void {
-    const work = this.#work;
-    return guard(this, name, (...args: A) => {
-      if (work && work === this.#work) step(...args);
-    });
   }
 
   #log(text: string): void {

@@ -1,5 +1,5 @@
-import type { HiddenFrame } from '../../platform';
 import type { CDebug } from '../debug';
+import type { FramePipe } from './frame';
 
 interface Channel {
   bytesReceived: number;
@@ -38,7 +38,7 @@ export class CNetDebug {
   session: Session | undefined;
   readonly prevSessions: Session[] = [];
   readonly #autoCreated: ReadonlySet<string>;
-  #frame: HiddenFrame | undefined;
+  #frame: FramePipe | undefined;
   #start = 0;
   #requestStart = 0;
   #eventStart = 0;
@@ -70,7 +70,7 @@ export class CNetDebug {
     };
   }
 
-  setFrame(frame: HiddenFrame): void {
+  setFrame(frame: FramePipe): void {
     this.#frame = frame;
   }
 

@@ -153,9 +153,9 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this._isReconnect = true;
     this.#network.forceReconnect();
   }
-  /** Another object for each sign-in, and none once the user has signed out. */
-  getSignIn(): object | undefined {
-    return this.#network.getSignIn();
+  /** A step for later. It does nothing once another session has begun, nor for a user who has signed out. */
+  whileCurrent(step: () => void): () => void {
+    return this.#network.whileCurrent(step);
   }
   setAuthToken(token: string): void {
     this.#network.setAuthToken(token);
