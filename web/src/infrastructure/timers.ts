@@ -1,5 +1,5 @@
 import { logger } from './logging';
-import { messageOf } from './operation';
+import { guard, messageOf } from './operation';
 
 type Logger = { debug(category: string | undefined, message: string): void };
 
@@ -10,9 +10,10 @@ interface Running {
 
 /**
  * A named timer, with delays in seconds: one one-shot and one periodic timer that don't know of each other.
- * Starting one replaces the running one; a delay of 0 or none keeps the one used before.
+ * Starting one replaces the running one; a delay of 0 or none keeps the one used before. What fails in a step is logged.
  */
 export class timerObj {
+  logCategory = 'timerObj';
   readonly #name: string;
   readonly #owner: string;
   #log: ((line: string) => void) | undefined;
@@ -28,7 +29,8 @@ export class timerObj {
     this.#log = log;
   }
 
-  setLogger(target: Logger, category: string | undefined = 'timerObj'): void {
+  setLogger(target: Logger, category = 'timerObj'): void {
+    this.logCategory = category;
     this.#log = (line) => target.debug(category, line);
   }
 
@@ -49,11 +51,12 @@ export class timerObj {
     if (seconds) this.#timeoutDelay = seconds;
     if (!callback) return;
     const delay = this.#timeoutDelay;
+    const step = guard(this, this.#name, callback);
     try {
       const handle = setTimeout(() => {
         this.#write('_setTimeout', this.#timeout?.id, `treatment start - ${delay}s elapsed`);
         this._clearTimeout('treatment start, so clear current timer and do the callback');
-        callback();
+        step();
       }, delay * 1000);
       this.#timeout = { handle, id: Number(handle), since: Date.now() };
       this.#write('_setTimeout', this.#timeout.id, `will start in ${delay}s`);
@@ -78,11 +81,12 @@ export class timerObj {
     if (seconds) this.#intervalDelay = seconds;
     if (!callback) return;
     const delay = this.#intervalDelay;
+    const step = guard(this, this.#name, callback);
     try {
       const handle = setInterval(() => {
         if (this.#interval) this.#interval.since = Date.now();
         this.#write('_setInterval', this.#interval?.id, `treatment start - ${delay}s elapsed`);
-        callback();
+        step();
       }, delay * 1000);
       this.#interval = { handle, id: Number(handle), since: Date.now() };
       this.#write('_setInterval', this.#interval.id, `will start in ${delay}s`);

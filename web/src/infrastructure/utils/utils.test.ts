@@ -36,7 +36,10 @@ describe('timerObj', () => {
     timer._setTimeout(() => {
       fired = true;
     });
-    timer._setInterval(() => ticks++);
+    timer._setInterval(() => {
+      ticks++;
+      throw new Error('a failing step ends no timer');
+    });
     vi.advanceTimersByTime(11_999);
     expect([ticks, fired]).toEqual([0, false]);
     vi.advanceTimersByTime(12_001 + 3000);
