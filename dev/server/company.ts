@@ -65,7 +65,10 @@ export class Company extends CompanyServer {
       const user = this.web.userOf(external_auth_cookie.replace('KVUCSSO=', '')) ?? (isKnown ? userid : undefined);
       this.session.greeting = user
         ? [messages, line('Initialize', '11.1.2b003', user), ...rest]
-        : [messages, line('LoginFailed', 'operator', 'no_login_cookie')];
+        : [
+            messages,
+            userid ? line('LoginFailed', 'operator', 'user_unknown') : line('LoginFailed', 'login', 'no_login_cookie'),
+          ];
       signIn(command, reply);
     });
     this.session.answer('bix', ({ fields }, reply) => reply.send(200, fields['settings'] === 'user' ? USERS : GLOBAL));

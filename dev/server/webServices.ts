@@ -158,7 +158,7 @@ export class WebServices {
 
   /** The ids of the live sessions. */
   get sessions(): string[] {
-    return [...this.#sessions.keys()];
+    return [...this.#sessions].filter(([, { end }]) => end >= Date.now()).map(([id]) => id);
   }
 
   /** The gate lets in whoever knows its credentials; inside the company there is none. */
