@@ -1,7 +1,9 @@
+import { present } from '../../infrastructure/data';
 import type { FrontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { guard, type OperationOptions } from '../../infrastructure/operation';
+import { maskData } from '../../infrastructure/secrets';
 import { timerObj } from '../../infrastructure/timers';
 import type { Topics } from '../../infrastructure/ZUK/hub';
 import { platform } from '../../platform';
@@ -29,6 +31,7 @@ export class Connection {
   isReconnection = false;
   qadRetries = 0;
   #start = 0;
+  readonly #untold: (() => void)[] = [];
 
   constructor(
     readonly manager: CQORConnectMgr,
@@ -61,6 +64,13 @@ export class Connection {
     };
   }
 
+  /** Does what the host may hear of. False when it has logged in or out at once: that counts then, and the caller stops. */
+  isUndisturbed(step: () => void): boolean {
+    const start = this.#start;
+    step();
+    return start === this.#start;
+  }
+
   /** Finds the servers again after a while. A later restart takes the place of a pending one. */
   restartLocators(seconds = 4): void {
     this.getServersTimer._setTimeout(() => {
@@ -81,13 +91,19 @@ export class Connection {
     logger.info(logger.Category.connectMgr, `language : ${language}`);
   }
 
-  /** Sends an event with its one record, from which keys without a value are left out. */
+  /** Sends an event with its one record, from which keys without a value are left out. Comments may quote a session's id. */
   send<K extends keyof ConnectionEvents>(event: K, ...payload: Payload<K>): void {
-    const args = payload.map((record) =>
-      Object.fromEntries(Object.entries(record as object).filter(([, value]) => value !== undefined)),
-    );
-    logger.info(logger.Category.connectMgr, `ConnectionMgr_EVENT:: ${event} : ${JSON.stringify(args)}`);
-    this.manager.dispatch(event, args as unknown as Payload<K>);
+    const args = payload.map((record) => maskData(present(record as object)));
+    const tell = () => {
+      logger.info(logger.Category.connectMgr, `ConnectionMgr_EVENT:: ${event} : ${JSON.stringify(args)}`);
+      this.manager.dispatch(event, args as unknown as Payload<K>);
+    };
+    // What an event makes its hearers do is told after it, so that all hear everything in the same order.
+    if (this.#untold.push(tell) > 1) return;
+    for (let next = this.#untold[0]; next; next = this.#untold[0]) {
+      next();
+      this.#untold.shift();
+    }
   }
 
   /** Logs an error as a record; nothing goes to the host. */

@@ -142,14 +142,17 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   login(userName: string, password: string, isEncoded?: boolean, publicInfo?: PublicInfo, server?: string): void {
     const username = userName.trim();
     const { traits } = this.#connection;
-    if (!traits.refusesLogin) this.#settleLogout();
+    if (!traits.refusesLogin && !this.#settleLogout()) return;
     if (traits.refusesLogin || isBusy(this.zukConnectionState)) {
       this.#connection.noteComment(LOGGED_IN);
       return;
     }
-    this.#beginLogin();
+    if (!this.#beginLogin()) return;
     if (traits.erasesCookies === 'browser') deleteBrowserCookies(server || getUrlVars()['domain']);
-    this.root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'LOGIN_IN_PROGRESS' }]);
+    const announce = () => {
+      this.root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'LOGIN_IN_PROGRESS' }]);
+    };
+    if (!this.#connection.isUndisturbed(announce)) return;
     if (logger.getSessionId() !== username) logger.setSessionId(username);
     this.#library.enableLibLogging('logger', false);
     this.#connection.kerberosName = undefined;
@@ -172,12 +175,12 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     this.#library.enableLibLogging('logger', false);
     const access = JSON.stringify(maskData(publicInfo));
     logger.info(this.logCategory, `single sign-on of ${kerberosName} : ${access} ${server}`);
-    this.#settleLogout();
+    if (!this.#settleLogout()) return;
     if ((traits.refusesLogin || isBusy(this.zukConnectionState)) && isLive(this.qadConnectionState)) {
       this.#connection.noteComment(LOGGED_IN);
       return;
     }
-    this.#beginLogin();
+    if (!this.#beginLogin()) return;
     this.#connection.kerberosName = kerberosName;
     this.#setServer(server, publicInfo);
     const domain = this.#library.zukProtocol.getUrlParamDomain();
@@ -198,7 +201,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     const states = `${zuk} ${qad} ${startLoginProcess.toISOString()}`;
     const access = JSON.stringify(maskData(publicInfo));
     logger.info(this.logCategory, `locators of ${server} : ${access} ${isReconnect} ${states}`);
-    this.#settleLogout();
+    if (!this.#settleLogout()) return;
     this.#subscribeEventsZUK();
     this.#connection.begin();
     const isRestart = wasConnected(this.zukConnectionState);
@@ -284,19 +287,27 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     this.root.startedManager<StoredSoftphone>('localSipManager')?.loadDeviceManagementFromLocalStorage?.();
   }
 
-  /** Whoever logs in after a logout needn't wait until the old session's end has been confirmed. */
-  #settleLogout(): void {
+  /**
+   * Whoever logs in after a logout needn't wait until the old session's end has been confirmed. False when the host has
+   * begun something else as it heard of the logout.
+   */
+  #settleLogout(): boolean {
     const { logout } = this.#connection;
     this.#finishLogout?.();
-    if (!logout.wasAsked) return;
-    this.#sessionServer.endOldPipe();
-    this.zukConnectionState = 'loggedout';
-    logout.settle();
+    if (!logout.wasAsked) return true;
+    return this.#connection.isUndisturbed(() => {
+      this.#sessionServer.endOldPipe();
+      this.zukConnectionState = 'loggedout';
+      logout.settle();
+    });
   }
 
-  #beginLogin(): void {
+  /** False when the host has begun something else as it heard of the old pipe's end. */
+  #beginLogin(): boolean {
     this.#dropPlans();
-    if (!wasConnected(this.zukConnectionState)) this.#sessionServer.endOldPipe();
+    return this.#connection.isUndisturbed(() => {
+      if (!wasConnected(this.zukConnectionState)) this.#sessionServer.endOldPipe();
+    });
   }
 
   /** Nothing that was planned or asked for an earlier login goes on. */
