@@ -2,12 +2,11 @@ import { present } from '../../infrastructure/data';
 import type { FrontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
-import { guard, type OperationOptions } from '../../infrastructure/operation';
 import { maskData } from '../../infrastructure/secrets';
 import { timerObj } from '../../infrastructure/timers';
 import type { Topics } from '../../infrastructure/ZUK/hub';
 import { platform } from '../../platform';
-import { getParam } from '../config';
+import { type ConnectionMode, getParam } from '../config';
 import type { ConnectionEvents, LocatedService } from '../connectionEvents';
 import { CCOMMONError, type CErrorInterface } from '../errorsHandler';
 import type { CQOR } from '../qor';
@@ -43,7 +42,7 @@ export class Connection {
     this.logout = new LogoutReport((event) => this.send('onConnectionMgr_Disconnect', event));
   }
 
-  get mode(): { zuk: boolean; qad: boolean } {
+  get mode(): ConnectionMode {
     return getParam('connectionMode');
   }
 
@@ -117,12 +116,7 @@ export class Connection {
 
   /** A step that the channels call. Its failures are only logged, under the operation that it serves. */
   handler<A extends unknown[]>(name: string, step: (...args: A) => void, called?: string): (...args: A) => true {
-    const options: OperationOptions = { report: 'record', answer: true, called };
-    const handle = (...args: A): true => {
-      step(...args);
-      return true;
-    };
-    return guard(this.manager, name, handle, options);
+    return this.manager.handler(name, step, { called });
   }
 }
 
