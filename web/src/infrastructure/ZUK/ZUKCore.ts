@@ -155,8 +155,7 @@ export class ZUKCore extends ClientRegistry {
   /** The gate of every web-service operation: replaces a lost session before the step runs. */
   @operation()
   callZukMethod(calleeName: string, cb?: (error?: Partial<ServiceError>) => void): void {
-    const text = '!!! CATCH ERROR in ZUKCore::callZukMethod() : ';
-    const step = cb && guard(this, 'callZukMethod', cb, { text });
+    const step = cb && guard(this, 'callZukMethod', cb, { text: '!!! CATCH ERROR in ZUKCore::callZukMethod() : ' });
     const { state } = this.#session;
     if (state === 'due') {
       this.#debug(`calleeName : ${calleeName}, Session id = 0, login calling ..`);

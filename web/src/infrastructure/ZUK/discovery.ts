@@ -198,7 +198,7 @@ export class Discovery {
     const final_url = addresses.isRemoteWorker ? publicUrl : privateUrl;
     const host = hostOf(final_url);
     if (serviceName === 'ZukApiFramework' && host) addresses.serverURL = secure(host);
-    const client = this.#core.client(listQorServices.find(({ tag }) => tag === serviceName)?.client);
+    const client = this.#core.client(serviceOf(serviceName)?.client);
     if (client) client.setUp?.(final_url, this.#core, serviceVersion);
     else if (isSessionServer) addresses.sessionServer = { privateURL: privateUrl, publicURL: publicUrl };
     else this.#debug(`${serviceName} has no client to set up`);
@@ -225,7 +225,7 @@ export class Discovery {
 
   /** The version that the service's client speaks with this server; none where it speaks none. */
   #getQorServicesVersionOfTag(name: string): string | undefined {
-    const version = listQorServices.find(({ tag }) => tag === name)?.version;
+    const version = serviceOf(name)?.version;
     if (typeof version !== 'object') return version;
     return version.findLast(([api]) => !ranksAbove(api, this.apiVersion))?.[1];
   }
@@ -367,8 +367,12 @@ export class Discovery {
   }
 }
 
+function serviceOf(name: string) {
+  return listQorServices.find(({ tag }) => tag === name);
+}
+
 function isTagInQorServices(name: string): boolean {
-  return listQorServices.some(({ tag }) => tag === name);
+  return serviceOf(name) !== undefined;
 }
 
 function rootOf(url: string): string | undefined {
