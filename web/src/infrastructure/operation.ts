@@ -1,11 +1,12 @@
 import { type Call, currentCall, enterCall, leaveCall, type Operation, type OperationOptions } from './calls';
 import { logger } from './logging';
 
-/**
+export type { OperationOptions };
+
+/*
  * The frame around every operation: nothing that fails inside reaches the caller, and log lines and error records know
  * which operation is running, with what arguments and for whom.
  */
-export type { OperationOptions };
 
 export interface Failure {
   readonly message: string;

@@ -94,10 +94,12 @@ export abstract class CManager<
     if (label) error.errorsLabels[label]();
     if (comment !== undefined) error.setMiddleWareComment(comment);
     nameCalled(error);
+    if (!this.#errors.length)
+      logger.error(this.logCategory, `${error.constructor.name} : ${error.getMiddleWareComment()}`);
     for (const handler of this.#errors) handler.dispatchError(error, requestId ?? currentCall()?.requestId, this);
   }
 
-  /** A step for an event or an answer. It counts as succeeded, and what fails in it stays in the manager. */
+  /** A step that hears an event. It counts as succeeded, and what fails in it stays in the manager. */
   handler<A extends unknown[]>(
     name: string,
     step: (...args: A) => void,
