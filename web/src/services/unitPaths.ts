@@ -3,49 +3,35 @@ import { USUAL_MANAGERS } from './managers';
 
 const SOURCES = '../../src/services/';
 
+const EVERYWHERE = [...USUAL_MANAGERS, 'nativeInterface', 'localSipManager', 'presentationManager', 'webRTCManager'];
+const SHARING = ['sharingManager', 'viewerForApplicationsSharingManager'];
+
 /** Where each manager's unit lies, by kind of front end. A manager that a table lacks can't be started there. */
 export const MODULES_PATH = {
   others: {
     ...unitsIn('../services/', [
-      ...USUAL_MANAGERS,
-      'sharingManager',
-      'viewerForApplicationsSharingManager',
-      'nativeInterface',
-      'localSipManager',
-      'presentationManager',
+      ...EVERYWHERE,
+      ...SHARING,
       'supervisionManager',
       'managerAssistantManager',
       'huntingGroupManager',
       'socialNetworksManager',
-      'webRTCManager',
       'dicoManager',
     ]),
     ...unitsIn(SOURCES, ['contactListManager']),
     newsReaderMgr: '../services/newsReaderManager',
   },
   ui_web_And_ui_qort: {
-    ...unitsIn('qor/services/', [
-      ...USUAL_MANAGERS,
-      'sharingManager',
-      'viewerForApplicationsSharingManager',
-      'nativeInterface',
-      'localSipManager',
-      'presentationManager',
-      'webRTCManager',
-    ]),
+    ...unitsIn('qor/services/', [...EVERYWHERE, ...SHARING]),
     ...unitsIn(SOURCES, ['huntingGroupManager']),
   },
   unitTest: {
     ...unitsIn(SOURCES, [
-      ...USUAL_MANAGERS,
-      'nativeInterface',
-      'localSipManager',
-      'presentationManager',
+      ...EVERYWHERE,
       'supervisionManager',
       'managerAssistantManager',
       'contactListManager',
       'huntingGroupManager',
-      'webRTCManager',
     ]),
     nativeApp: '../../src/synth/nativeApplicationFaker',
   },
