@@ -181,6 +181,15 @@ test.each([0.002, 0.01, 0.05, 1])('a logout %s s into a login ends signed out', 
   expect([root.connectManager.isLoggedInQad, company.web.sessions]).toEqual([false, []]);
 });
 
+test('whoever logs out after the server has ended his session is not signed in again', async () => {
+  await logIn();
+  company.session.push('EndSession', 'kicked');
+  await seconds(1);
+  root.connectManager.logout();
+  await seconds(600);
+  expect([root.connectManager.isLoggedInQad, company.session.count('signin')]).toEqual([false, 1]);
+});
+
 test('a single sign-on uses the session it is given, and knows its user the next time', async () => {
   continueLogin = () => root.connectManager.loginWithSessionID_After_GetServers();
   const names = vi.spyOn(root.participantManager, 'setStorageTableNameOfNonFavourites');

@@ -109,6 +109,8 @@ export class SessionChannel {
   /** Signs out, of a sign-in under way too: it would succeed after the logout. */
   logoutIfLive(): void {
     if (this.#isSigningIn || isLive(this.#connection.manager.qadConnectionState)) this.logout();
+    // The layer beneath restores by itself what the server has ended.
+    else this.suspend();
   }
 
   logout(): void {
