@@ -155,11 +155,14 @@ export class KeepAlive {
   }
 
   #onFailedKeepAlive(status: string): void {
-    if (status === BAD_SESSION) {
+    const { state, account } = this.#session;
+    // The session that a single sign-on stands on can't be had again.
+    const isSignOnOver = status === BAD_SESSION && state === 'due' && !!account.kerberosSessionId;
+    if (status === BAD_SESSION && !isSignOnOver) {
       this.#info(
         'ZUK SessionId is expired => SessionId reset to 0. Error will be processed by coreFrameworkErrorHandler',
       );
-    } else if (status === REFUSED) {
+    } else if (status === REFUSED || isSignOnOver) {
       this.#session.set('none');
       this.#session.hub.send('ZUK.login_error', {
         code: REFUSED,

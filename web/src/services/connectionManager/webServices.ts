@@ -145,10 +145,10 @@ export class WebServiceChannel {
     this.#connection.library.zukProtocol.stop(onEnd);
   }
 
-  /** Ends a login under way too. */
-  stopIfBusy(): void {
+  /** A login under way counts too. */
+  get isInUse(): boolean {
     const { zukConnectionState, isSurvivabilityMode } = this.#connection.manager;
-    if (isBusy(zukConnectionState) || this.#isFinding || isSurvivabilityMode) this.stop();
+    return isBusy(zukConnectionState) || this.#isFinding || isSurvivabilityMode;
   }
 
   #onLocatorsLoaded(result?: Topics['ZUK.locators_loaded']): void {
@@ -270,6 +270,8 @@ export class WebServiceChannel {
         });
         break;
       case 'keepAlive':
+        // After a login that failed the session counts as one that never was.
+        library.zukProtocol.resetSessionId();
         library.zukProtocol.doKeepAliveZUK();
         break;
       case 'restart':
