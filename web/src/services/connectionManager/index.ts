@@ -262,9 +262,11 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (domain) deleteAllCookies(domain);
     this.#library.enableLibLogging('logger', false);
     logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
-    this.setConnectionMode({ zuk: false, qad: true });
-    if (isBusy(this.zukConnectionState) || isLive(this.qadConnectionState)) this.#endLogout();
-    this.#settleLogout();
+    const endOthers = () => {
+      this.setConnectionMode({ zuk: false, qad: true });
+      if (this.#webServices.isInUse || isLive(this.qadConnectionState)) this.#endLogout();
+    };
+    if (!this.#connection.isUndisturbed(endOthers) || !this.#settleLogout()) return;
     this.#dropPlans();
     const join = () => this.#sessionServer.signIn(nickname, undefined, false, confParams);
     if (!confParams.phone) {
@@ -361,7 +363,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       const { server = '', username = '', password = '', publicInfo, kerberosSessionId } = this.loginParams;
       const { mode } = this.#connection;
       setParam('loginParams', { ...this.loginParams });
-      if (!mode.zuk && mode.qad) this.#sessionServer.signIn(username, password);
+      if (!mode.zuk && mode.qad) this.#sessionServer.signInAlone();
       else if (kerberosSessionId) this.#library.zukProtocol.startKerberos(server, kerberosSessionId);
       else this.#library.zukProtocol.start(server, username, password, publicInfo);
     };
@@ -412,8 +414,11 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   @operation({ name: 'logout' })
   #endLogout(): void {
     this.#connection.logout.ask();
-    this.#webServices.stopIfBusy();
-    this.#sessionServer.logoutIfLive();
+    const stop = () => {
+      if (this.#webServices.isInUse) this.#webServices.stop();
+    };
+    // Whoever logs in as he hears of the first channel's end has ended the other one.
+    if (this.#connection.isUndisturbed(stop)) this.#sessionServer.logoutIfLive();
   }
 
   // Which channels are in use

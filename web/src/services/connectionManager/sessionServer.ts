@@ -85,6 +85,13 @@ export class SessionChannel {
     }
   }
 
+  /** Signs in without the web services. What an earlier user's session left behind signs nobody in. */
+  signInAlone(): void {
+    const { username, password } = this.#connection.manager.loginParams;
+    this.#setToken();
+    this.signIn(username, password);
+  }
+
   /** Signs in: with the web services' session, with a password, or as a conference's guest. */
   signIn(username?: string, password?: string, isReconnect = false, conference?: GuestParameters): void {
     this.#connection.qadReloginTimer._clearTimeout('a sign-in begins');
@@ -101,9 +108,12 @@ export class SessionChannel {
     this.#connection.library.server.breakAndDoNotRepairEventPipe();
   }
 
-  /** Opens the pipe again, but not for a user who has logged out. */
+  /** Opens the pipe again, for the user who is signed in now and for nobody before him. */
   resume(): void {
-    if (!this.#connection.logout.wasAsked) this.#connection.library.server.restoreAndRepairEventPipe();
+    const { manager, mode, logout, library } = this.#connection;
+    if (!mode.qad || logout.wasAsked) return;
+    if (isLive(manager.qadConnectionState)) library.server.restoreAndRepairEventPipe();
+    else if (manager.zukConnectionState === 'loggedin' && !this.#isSigningIn) this.loginToQad();
   }
 
   /** Signs out, of a sign-in under way too: it would succeed after the logout. */
@@ -133,9 +143,11 @@ export class SessionChannel {
     manager.isLoggedInQad = false;
   }
 
+  /** A single sign-on has a session from the start. */
   #setToken(): void {
-    const { server, zukProtocol } = this.#connection.library;
-    server.setAuthToken(`KVUCSSO=${zukProtocol.getSessionID()}`);
+    const { manager, library } = this.#connection;
+    const id = library.zukProtocol.getSessionID() || manager.loginParams.kerberosSessionId || null;
+    library.server.setAuthToken(`KVUCSSO=${id}`);
   }
 
   #connectWithoutServer(): void {
@@ -230,7 +242,7 @@ export class SessionChannel {
     } else if (mode.qad && !mode.zuk) {
       manager.isLoggedInQad = false;
       manager.qadConnectionState = 'disconnected';
-      this.signIn(manager.loginParams.username, manager.loginParams.password);
+      this.signInAlone();
     } else {
       const isReconnect = state !== 'loggedout';
       manager.isLoggedInQad = false;
@@ -265,7 +277,7 @@ export class SessionChannel {
   }
 
   #onLogout(reason?: string, errcode?: Value): void {
-    const { manager, logout } = this.#connection;
+    const { manager, mode, logout } = this.#connection;
     const state = manager.qadConnectionState;
     const error = given(errcode);
     if (TEMPORARY_BREAKS.includes(reason)) {
@@ -283,7 +295,7 @@ export class SessionChannel {
     manager.qadConnectionState = 'loggedout';
     const unwanted = `${error === undefined ? '' : `${error}. `}UnWanted logout received from server.`;
     const comment = reason === 'logout' ? error : unwanted;
-    logout.ended(manager.zukConnectionState === 'loggedout', { cause: 'LOGOUT', code: reason, comment });
+    logout.ended(mode.zuk && manager.zukConnectionState === 'loggedout', { cause: 'LOGOUT', code: reason, comment });
   }
 }
 
