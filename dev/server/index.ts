@@ -210,7 +210,7 @@ class MemoryClient implements HttpClient {
           write,
           end,
           cut: () => finish(failed('error', 'The connection was cut')),
-          onGone: (step) => gone.push(step),
+          onGone: (step) => (open ? gone.push(step) : step()),
         },
       );
     });
