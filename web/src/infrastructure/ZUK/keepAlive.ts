@@ -93,7 +93,8 @@ export class KeepAlive {
       return false;
     }
     const finish = (error: Partial<ServiceError> | undefined) => {
-      this.arm(!error);
+      // A period in which keep-alives are forbidden would only wake the phone.
+      if (this.#allowed) this.arm(!error);
       callback?.(error);
     };
     const afterLogin: AfterLogin = (error) => {

@@ -84,6 +84,8 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   readonly #sessionServer: SessionChannel;
   /** Ends a logout that still waits for the phone to be given back. */
   #finishLogout: (() => void) | undefined;
+  /** The host has switched the keep-alive off, and nobody has logged in or out since. */
+  #isKeepAliveOff = false;
 
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, 'connectManager', [
@@ -262,11 +264,13 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (domain) deleteAllCookies(domain);
     this.#library.enableLibLogging('logger', false);
     logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
-    const endOthers = () => {
-      this.setConnectionMode({ zuk: false, qad: true });
-      if (this.#webServices.isInUse || isLive(this.qadConnectionState)) this.#endLogout();
-    };
-    if (!this.#connection.isUndisturbed(endOthers) || !this.#settleLogout()) return;
+    const steps = [
+      () => this.setConnectionMode({ zuk: false, qad: true }),
+      () => {
+        if (this.#webServices.isInUse || isLive(this.qadConnectionState)) this.#endLogout();
+      },
+    ];
+    if (!steps.every((step) => this.#connection.isUndisturbed(step)) || !this.#settleLogout()) return;
     this.#dropPlans();
     const join = () => this.#sessionServer.signIn(nickname, undefined, false, confParams);
     if (!confParams.phone) {
@@ -316,6 +320,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   #dropPlans(): void {
     const { getServersTimer, qadReloginTimer, networkTimer } = this.#connection;
     this.#connection.begin();
+    this.#isKeepAliveOff = false;
     for (const timer of [getServersTimer, qadReloginTimer, networkTimer]) timer._clearTimeout('login or logout');
     this.#sessionServer.cancelSuccess();
   }
@@ -363,7 +368,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       const { server = '', username = '', password = '', publicInfo, kerberosSessionId } = this.loginParams;
       const { mode } = this.#connection;
       setParam('loginParams', { ...this.loginParams });
-      if (!mode.zuk && mode.qad) this.#sessionServer.signInAlone();
+      if (!mode.zuk && mode.qad) this.#sessionServer.signIn(username, password);
       else if (kerberosSessionId) this.#library.zukProtocol.startKerberos(server, kerberosSessionId);
       else this.#library.zukProtocol.start(server, username, password, publicInfo);
     };
@@ -491,7 +496,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       this.#reportChannel('ZUK_ALREADY_LOGGEDIN', comment, mode, requestId);
       return;
     }
-    this.#settleLogout();
+    if (!this.#settleLogout()) return;
     this.#subscribeEventsZUK();
     this.zukConnectionState = 'loggedin';
     this.#startChannel();
@@ -516,7 +521,9 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
 
   @operation({ report: 'record' })
   enableKeepAlive(): void {
-    if (this.#refusesKeepAlive('enable')) return;
+    // A session that was lost meanwhile waits for this.
+    if (!this.#isKeepAliveOff && this.#refusesKeepAlive('enable')) return;
+    this.#isKeepAliveOff = false;
     this.#sessionServer.resume();
     this.#library.zukProtocol.restoreAndDoKeepAlive();
   }
@@ -524,6 +531,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   @operation({ report: 'record' })
   disableKeepAlive(): void {
     if (this.#refusesKeepAlive('disable')) return;
+    this.#isKeepAliveOff = true;
     this.#sessionServer.suspend();
     this.#library.zukProtocol.breakAndDoNotRestartKeepAlive();
   }

@@ -79,22 +79,16 @@ export class SessionChannel {
         if (located && !located.includes(hostPart(known))) {
           library.server.setNetworkDomain(located, manager.loginParams.publicInfo);
         }
-        this.#setToken();
         this.signIn();
       }
     }
   }
 
-  /** Signs in without the web services. What an earlier user's session left behind signs nobody in. */
-  signInAlone(): void {
-    const { username, password } = this.#connection.manager.loginParams;
-    this.#setToken();
-    this.signIn(username, password);
-  }
-
   /** Signs in: with the web services' session, with a password, or as a conference's guest. */
   signIn(username?: string, password?: string, isReconnect = false, conference?: GuestParameters): void {
     this.#connection.qadReloginTimer._clearTimeout('a sign-in begins');
+    // The session of an earlier login signs nobody in.
+    this.#setToken();
     this.#isSigningIn = true;
     this.#isRefused = false;
     this.#isGuest = conference !== undefined;
@@ -112,8 +106,8 @@ export class SessionChannel {
   resume(): void {
     const { manager, mode, logout, library } = this.#connection;
     if (!mode.qad || logout.wasAsked) return;
-    if (isLive(manager.qadConnectionState)) library.server.restoreAndRepairEventPipe();
-    else if (manager.zukConnectionState === 'loggedin' && !this.#isSigningIn) this.loginToQad();
+    if (this.#isSigningIn || isLive(manager.qadConnectionState)) library.server.restoreAndRepairEventPipe();
+    else if (manager.zukConnectionState === 'loggedin') this.loginToQad();
   }
 
   /** Signs out, of a sign-in under way too: it would succeed after the logout. */
@@ -222,7 +216,9 @@ export class SessionChannel {
   }
 
   #onLoginError(reason?: Value, errorcode?: Value): void {
-    const { manager, mode, qadRetries, qadReloginTimer } = this.#connection;
+    const { manager, mode, qadRetries, qadReloginTimer, logout } = this.#connection;
+    // Nobody is to be signed in any more.
+    if (logout.wasAsked) return;
     const state = manager.qadConnectionState;
     if (reason !== 'timeout') {
       this.#isSigningIn = false;
@@ -242,7 +238,7 @@ export class SessionChannel {
     } else if (mode.qad && !mode.zuk) {
       manager.isLoggedInQad = false;
       manager.qadConnectionState = 'disconnected';
-      this.signInAlone();
+      this.signIn(manager.loginParams.username, manager.loginParams.password);
     } else {
       const isReconnect = state !== 'loggedout';
       manager.isLoggedInQad = false;

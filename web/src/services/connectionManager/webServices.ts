@@ -53,7 +53,7 @@ const LOGIN_ERRORS = new Map<string | undefined, LoginErrorRule>([
   ['SERVER_REACHABLE', { afterBreak: ['reconnecting', 'restart', 'reachable'], atFirst: ['reachable'] }],
   [
     'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER',
-    { afterBreak: ['reconnecting', 'sessionLost', 'keepAlive'], atFirst: ['report'] },
+    { afterBreak: ['reconnecting', 'keepAlive', 'sessionLost'], atFirst: ['report'] },
   ],
   ['ERROR_SERVICE_UNAVAILABLE', SERVICE_DOWN],
   ['ERROR_SERVICE', SERVICE_DOWN],
