@@ -361,8 +361,10 @@ export class CNetwork {
         this.#log(`CNetwork::EndSession() reason=${reason}, errno=${errno}`);
         this.#timers.bixKeepAlive._clearInterval('EndSession');
         this.#timers.pendingRepair._clearTimeout('EndSession');
+        const ended = this.#session;
         this.killEventPipe('EndSession received.');
-        this.#repair('end_session');
+        // Whoever heard of that may have signed in at once.
+        if (this.#session === ended || this.#session.stage !== 'signingIn') this.#repair('end_session');
       },
       SetSystemTime: (time, timezone) => {
         this.#log(`CNetwork::SetSystemTime() ${readableTime(new Date(Number(time) * 1000))} ${timezone}`);

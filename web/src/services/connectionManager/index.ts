@@ -264,10 +264,11 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (domain) deleteAllCookies(domain);
     this.#library.enableLibLogging('logger', false);
     logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
+    const isInUse = this.#webServices.isInUse || isLive(this.qadConnectionState);
     const steps = [
       () => this.setConnectionMode({ zuk: false, qad: true }),
       () => {
-        if (this.#webServices.isInUse || isLive(this.qadConnectionState)) this.#endLogout();
+        if (isInUse) this.#endLogout();
       },
     ];
     if (!steps.every((step) => this.#connection.isUndisturbed(step)) || !this.#settleLogout()) return;
@@ -482,6 +483,8 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
 
   #switchWebServicesOff(mode: object, requestId?: string): void {
     if (this.zukConnectionState === 'loggedin') {
+      // Who switches them on again needn't wait for the session's end.
+      this.zukConnectionState = 'loggedout';
       this.#webServices.stop();
       return;
     }

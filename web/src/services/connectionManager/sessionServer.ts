@@ -22,6 +22,8 @@ export class SessionChannel {
   readonly #stopWebServices: () => void;
   /** A sign-in is on its way, and may still succeed after it has been reported as too slow. */
   #isSigningIn = false;
+  /** The server may still have to hear of a sign-out. */
+  #isSigningOut = false;
   /** The server has refused the last sign-in, so that there is no pipe to repair. */
   #isRefused = false;
   #isGuest = false;
@@ -119,6 +121,7 @@ export class SessionChannel {
 
   logout(): void {
     this.#isSigningIn = false;
+    this.#isSigningOut = true;
     this.#connection.library.server.logOut();
   }
 
@@ -130,7 +133,7 @@ export class SessionChannel {
   /** Ends the pipe of whoever was signed in, before somebody else signs in. */
   endOldPipe(): void {
     const { manager } = this.#connection;
-    if (!this.#isSigningIn && !isLive(manager.qadConnectionState)) return;
+    if (!this.#isSigningIn && !this.#isSigningOut && !isLive(manager.qadConnectionState)) return;
     this.#isSigningIn = false;
     this.suspend();
     manager.qadConnectionState = 'loggedout';
@@ -287,6 +290,7 @@ export class SessionChannel {
       return;
     }
     this.#isSigningIn = false;
+    this.#isSigningOut = false;
     manager.isLoggedInQad = false;
     manager.qadConnectionState = 'loggedout';
     const unwanted = `${error === undefined ? '' : `${error}. `}UnWanted logout received from server.`;
