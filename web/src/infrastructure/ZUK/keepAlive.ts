@@ -76,6 +76,8 @@ export class KeepAlive {
 
   /** Starts a new period: the usual one, or the shorter one after a failure. */
   arm(succeeded = true): void {
+    // While keep-alives are forbidden a period would only wake the phone.
+    if (!this.#allowed) return;
     const period = succeeded ? this.#period : this.#reducedPeriod;
     const name = succeeded ? 'normal value : ' : 'reduced value ZUK_KEEPALIVE_TIMEOUT_REDUCED : ';
     this.#debug(`doKeepAlive() : setInterval doKeepAlive to ${name}${period} seconds`);
@@ -93,8 +95,7 @@ export class KeepAlive {
       return false;
     }
     const finish = (error: Partial<ServiceError> | undefined) => {
-      // A period in which keep-alives are forbidden would only wake the phone.
-      if (this.#allowed) this.arm(!error);
+      this.arm(!error);
       callback?.(error);
     };
     const afterLogin: AfterLogin = (error) => {
@@ -151,6 +152,7 @@ export class KeepAlive {
     this.#session.set({ id });
     this.#info(`onKeepAliveResult : re-connection is done with sessionId=${id}`);
     SOAPProxy.setAjaxRequestsTimeout(RECONNECTED_TIMEOUT);
+    this.arm();
     this.#session.hub.send('ZUK.ready', { code: 'RECONNECT', comment: 'ZUK reconnection after link breakdown' });
     return true;
   }

@@ -337,7 +337,8 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   #refusesToContinue(name: string): boolean {
     const state = this.zukConnectionState;
     const isExpected = state === 'locatorsreceived' || state === 'locatorsreceivedreconnecting';
-    if (isExpected && !this.#connection.traits.refusesLogin) return false;
+    const { traits, logout } = this.#connection;
+    if (isExpected && !traits.refusesLogin && !logout.wasAsked) return false;
     const reasons: Partial<Record<ZukConnectionState, string>> = {
       disconnected: `UI Should not call ${name} when middleware is disconnected,and did not received locators !`,
       loggedin: `UI Should not call ${name} when allready loggedin !`,

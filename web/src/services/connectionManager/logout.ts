@@ -37,7 +37,10 @@ export class LogoutReport {
 
   /** A new login begins: the old logout is over for the host. */
   settle(): void {
-    if (this.#state === 'asked') this.ended(false);
+    const isTold = this.#state !== 'asked';
+    clearTimeout(this.#watchdog);
     this.#state = 'none';
+    // Whoever hears of it may log out again.
+    if (!isTold) this.#tell(LOGGED_OUT);
   }
 }
