@@ -1,5 +1,6 @@
 import { queryObjects } from 'node:v8';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
 import { type HostEvent, type Middleware, seconds, startMiddleware } from './middlewareTesting';
 import { line } from './server/sessionServer';
 import { GATE, PRIVATE } from './server/webServices';
@@ -408,6 +409,114 @@ test.each([
   connectManager.getServers(PRIVATE, undefined, true);
   await seconds(600);
   expect(news().at(-1)).toBe(last);
+});
+
+const login = (user: string) => root.connectManager.login(user, 'pw', false, undefined, PRIVATE);
+
+test.each<[name: string, last: string, steps: (connectManager: typeof root.connectManager) => unknown]>([
+  [
+    'a login whose first event makes the host log out again',
+    'Disconnect LOGOUT logout',
+    (connectManager) => {
+      connectManager.logout();
+      const id = connectManager.subscribe(undefined, 'onConnectionMgr_Disconnect', () => {
+        connectManager.unsubscribe('onConnectionMgr_Disconnect', id);
+        connectManager.logout();
+        return true;
+      });
+      login('bo');
+    },
+  ],
+  [
+    'a logout before the user has accepted the certificates',
+    'Disconnect LOGOUT logout',
+    async (connectManager) => {
+      connectManager.logout();
+      login('bo');
+      await seconds(0.1);
+      connectManager.logout();
+      connectManager.login_After_GetServers();
+    },
+  ],
+  [
+    'a guest who joins while another user logs in',
+    'ConnectSuccess Guest again',
+    (connectManager) => {
+      connectManager.logout();
+      login('bo');
+      connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode });
+    },
+  ],
+  [
+    'a user who logs in where only the session server is in use',
+    'ConnectSuccess bo again',
+    (connectManager) => {
+      connectManager.disableZukConnectionMode();
+      connectManager.logout();
+      continueLogin = () => connectManager.loginWithSessionID_After_GetServers();
+      connectManager.loginWithSessionID('bo@REALM', company.web.openSession('bo'), undefined, PRIVATE);
+    },
+  ],
+  [
+    "a guest's conference, once somebody else is logging in",
+    'ServersInfosLoaded',
+    async (connectManager) => {
+      connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode });
+      await seconds(5);
+      continueLogin = () => {};
+      login('bo');
+      connectManager.enableKeepAlive();
+    },
+  ],
+  [
+    'a session that was lost while the keep-alive was off',
+    'ConnectSuccess al again kept',
+    async (connectManager) => {
+      connectManager.disableKeepAlive();
+      company.web.loseSessions();
+      (root.getProtectedObject('zukProtocol') as CZUKProtocol).refreshDevicesState();
+      await seconds(60);
+      connectManager.enableKeepAlive();
+    },
+  ],
+  [
+    'a sign-in that is refused after the web services have got a new session',
+    'ConnectSuccess al again kept',
+    async () => {
+      company.web.loseSessions();
+      await seconds(200);
+      company.session.push('LoginFailed', 'login', 'no_login_cookie');
+    },
+  ],
+  [
+    'web services that are switched off and on at once',
+    'ConnectSuccess al again',
+    (connectManager) => {
+      connectManager.disableZukConnectionMode();
+      connectManager.enableZukConnectionMode();
+    },
+  ],
+])('the last word counts: %s', async (_name, last, steps) => {
+  company.web.passwords['bo'] = 'pw';
+  await logIn();
+  await steps(root.connectManager);
+  await seconds(600);
+  expect([news().at(-1), root.connectManager.isQadConnected()]).toEqual([last, last.startsWith('ConnectSuccess')]);
+  const count = company.requests.length;
+  await seconds(600);
+  expect(company.requests.length - count).toBeLessThan(50);
+});
+
+test('a single sign-on ends with its session, and the user is told', async () => {
+  continueLogin = () => root.connectManager.loginWithSessionID_After_GetServers();
+  root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);
+  await seconds(5);
+  company.web.loseSessions();
+  await seconds(300);
+  expect(news().slice(-2)).toEqual(['Disconnect LOGOUT logout', 'ConnectError ZUK ERROR_AUTHENTICATION_FAILED']);
+  const count = company.requests.length;
+  await seconds(6000);
+  expect(company.requests).toHaveLength(count);
 });
 
 test('a located service is described even without an address', async () => {
