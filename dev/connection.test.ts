@@ -310,8 +310,9 @@ test('network changes within six seconds give one check of each channel, and non
     await seconds(1);
   }
   expect(checks()).toEqual([before, 0]);
-  await seconds(5);
-  expect(checks()).toEqual([before + 1, 1]);
+  news();
+  await seconds(60);
+  expect([checks(), news()]).toEqual([[before + 1, 1], []]);
   connectManager.zukConnectionState = 'locatorsreceivedreconnecting';
   connectManager.checkNetworkConnection();
   await seconds(10);
@@ -466,6 +467,20 @@ test.each<[name: string, last: string, steps: (connectManager: typeof root.conne
       continueLogin = () => {};
       login('bo');
       connectManager.enableKeepAlive();
+    },
+  ],
+  [
+    'a session that the server has ended, once somebody else signs on',
+    'ConnectSuccess bo again',
+    async (connectManager) => {
+      // The web services take their old session for a live one.
+      company.web.soap('ZukApiFramework', 'logout');
+      company.session.push('EndSession', 'kicked');
+      await seconds(1);
+      continueLogin = () => {};
+      connectManager.loginWithSessionID('bo@REALM', company.web.openSession('bo'), undefined, PRIVATE);
+      await seconds(60);
+      connectManager.loginWithSessionID_After_GetServers();
     },
   ],
   [

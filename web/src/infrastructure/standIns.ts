@@ -1,4 +1,6 @@
+import { getErrorHandler } from './error';
 import { CEventDispatcher } from './events';
+import type { CQORServer } from './server';
 import type { Account } from './ZUK/account';
 
 /**
@@ -29,6 +31,11 @@ export class CLocalUser {
     },
   };
   account: Account | undefined;
+
+  /** The user's errors come from the one error mapper, which also hears that the pipe has stood its probe. */
+  constructor(server: CQORServer) {
+    getErrorHandler(server);
+  }
 
   setZukUserInfo(account: Account | undefined): void {
     this.account = account;

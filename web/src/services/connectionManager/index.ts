@@ -264,11 +264,12 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (domain) deleteAllCookies(domain);
     this.#library.enableLibLogging('logger', false);
     logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
-    const isInUse = this.#webServices.isInUse || isLive(this.qadConnectionState);
+    const isAnybodyThere = this.#webServices.isInUse || isLive(this.qadConnectionState);
+    const isToLogOut = isAnybodyThere && !this.#connection.logout.wasAsked;
     const steps = [
       () => this.setConnectionMode({ zuk: false, qad: true }),
       () => {
-        if (isInUse) this.#endLogout();
+        if (isToLogOut) this.#endLogout();
       },
     ];
     if (!steps.every((step) => this.#connection.isUndisturbed(step)) || !this.#settleLogout()) return;

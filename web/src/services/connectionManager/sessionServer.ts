@@ -115,7 +115,6 @@ export class SessionChannel {
   /** Signs out, of a sign-in under way too: it would succeed after the logout. */
   logoutIfLive(): void {
     if (this.#isSigningIn || isLive(this.#connection.manager.qadConnectionState)) this.logout();
-    // The layer beneath restores by itself what the server has ended.
     else this.suspend();
   }
 
@@ -133,10 +132,11 @@ export class SessionChannel {
   /** Ends the pipe of whoever was signed in, before somebody else signs in. */
   endOldPipe(): void {
     const { manager } = this.#connection;
-    if (!this.#isSigningIn && !this.#isSigningOut && !isLive(manager.qadConnectionState)) return;
+    const wasInUse = this.#isSigningIn || this.#isSigningOut || isLive(manager.qadConnectionState);
     this.#isSigningIn = false;
+    // The layer beneath restores by itself what the server has ended.
     this.suspend();
-    manager.qadConnectionState = 'loggedout';
+    if (wasInUse) manager.qadConnectionState = 'loggedout';
     manager.isLoggedInQad = false;
   }
 
