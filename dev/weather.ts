@@ -1,0 +1,160 @@
+import { vi } from 'vitest';
+import type { Reply, ServerRequest } from './server';
+import type { Company } from './server/company';
+
+/** Numbers that look random and are the same for a seed, and what is decided with them. */
+export function dice(seed: number) {
+  let state = seed * 2654435761;
+  const random = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+  const pick = <T>(...choices: T[]) => choices[Math.floor(random() * choices.length)] as T;
+  return {
+    random,
+    pick,
+    chance: (share: number) => random() < share,
+    upTo: (...most: number[]) => random() * pick(...most),
+  };
+}
+
+type Dice = ReturnType<typeof dice>;
+
+/** A request that gets as far as the server, at once or later, and what its answer goes through. */
+interface Passed {
+  readonly reply: Reply;
+  readonly delay?: number;
+}
+
+/** What lies between the middleware and the company, and what the company's servers make of a request. */
+export class Weather {
+  /** The share of the requests that go wrong. */
+  faults = 0;
+  requests = 0;
+  /** The open pipes, each with the user whom the server takes it for. */
+  readonly pipes = new Map<Reply, { user: string; isSilent: boolean }>();
+  readonly #company: Company;
+  readonly #dice: Dice;
+  readonly #note: (line: string) => void;
+  #isBlackHole = false;
+  readonly #ends: ReturnType<typeof setTimeout>[] = [];
+
+  constructor(company: Company, dice: Dice, note: (line: string) => void) {
+    this.#company = company;
+    this.#dice = dice;
+    this.#note = note;
+    const handle = company.handle.bind(company);
+    vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
+      this.requests++;
+      if (this.#isBlackHole) return;
+      const isPipe = nameOf(request) === 'open_server_interface';
+      const spoilt = isPipe ? this.#spoilPipe(reply) : this.#spoilAnswer(request, reply);
+      if (spoilt) setTimeout(() => handle(request, spoilt.reply), spoilt.delay);
+    });
+  }
+
+  /** No pipe says anything more. */
+  silencePipes(): void {
+    for (const pipe of this.pipes.values()) pipe.isSilent = true;
+  }
+
+  /** The network is away for a while: open connections break, and new ones fail. */
+  breakOff(): void {
+    this.#company.reachable = false;
+    this.#later(() => {
+      this.#company.reachable = true;
+    });
+  }
+
+  /** For a while nothing arrives any more, and nobody notices. */
+  swallow(): void {
+    this.#isBlackHole = true;
+    this.#later(() => {
+      this.#isBlackHole = false;
+    });
+  }
+
+  #later(step: () => void): void {
+    const time = this.#dice.upTo(5, 60, 600, 3600, 20_000);
+    this.#note(`  for ${time.toFixed(1)} s`);
+    this.#ends.push(setTimeout(step, time * 1000));
+  }
+
+  /** All is well again. */
+  clear(): void {
+    for (const timer of this.#ends.splice(0)) clearTimeout(timer);
+    this.faults = 0;
+    this.#isBlackHole = false;
+    this.#company.reachable = true;
+    this.#company.unreachable.clear();
+  }
+
+  #spoilAnswer(request: ServerRequest, reply: Reply): Passed | undefined {
+    const { chance, pick, upTo } = this.#dice;
+    if (!chance(this.faults)) return { reply };
+    const name = nameOf(request);
+    const delay = upTo(1, 6, 20, 60, 130, 300) * 1000;
+    const { send } = reply;
+    const fault = pick('late', 'lost', 'answered late', 'unanswered', 'truncated', 'an error', 'a page', 'cut');
+    this.#note(`  ${name}: ${fault}`);
+    switch (fault) {
+      case 'late':
+        return { reply, delay };
+      case 'answered late':
+        return { reply: { ...reply, send: (...answer) => void setTimeout(() => send(...answer), delay) } };
+      case 'unanswered':
+        return { reply: { ...reply, send() {} } };
+      case 'truncated':
+        return { reply: { ...reply, send: (status, body = '', headers) => send(status, half(body), headers) } };
+      case 'an error':
+        send(500, 'Oops');
+        break;
+      case 'a page':
+        // Nothing tells it from the answer to a sign-in.
+        if (name !== 'signin') send(200, '<html><head><meta></head><body>Please <b>log in</body></html>');
+        break;
+      case 'cut':
+        reply.cut();
+    }
+    return undefined;
+  }
+
+  #spoilPipe(reply: Reply): Passed | undefined {
+    const { chance, pick } = this.#dice;
+    const isSpoilt = chance(this.faults);
+    if (isSpoilt && chance(0.5)) {
+      reply.send(pick(200, 500), '<html>Please\nlog in</html>\n');
+      return undefined;
+    }
+    const pipe = { user: '', isSilent: false };
+    const watched: Reply = {
+      ...reply,
+      open: () => {
+        this.pipes.set(watched, pipe);
+        reply.open();
+        reply.onGone(() => this.pipes.delete(watched));
+      },
+      write: (piece) => {
+        const text = String(piece);
+        pipe.isSilent ||= this.#isBlackHole;
+        if (pipe.isSilent) return;
+        pipe.user = /^Server\.Initialize\("[^"]*","([^"]*)"/.exec(text)?.[1] ?? pipe.user;
+        pipe.isSilent = isSpoilt && chance(0.3);
+        reply.write(pipe.isSilent ? half(text) : text);
+        if (pipe.isSilent && chance(0.5)) reply.cut();
+      },
+    };
+    return { reply: watched };
+  }
+}
+
+function half(text: string): string {
+  return text.slice(0, text.length / 2);
+}
+
+/** The command that a request carries, or its address. */
+function nameOf({ method, path, query, body, headers }: ServerRequest): string {
+  return headers['soapaction'] ?? /&action=(\w+)/.exec(`&${query}&${body}`)?.[1] ?? `${method} ${path}`;
+}
