@@ -2,6 +2,7 @@ import { queryObjects } from 'node:v8';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
 import { type HostEvent, type Middleware, seconds, startMiddleware } from './middlewareTesting';
+import { CONNECTION_EVENTS } from './phone';
 import { line } from './server/sessionServer';
 import { GATE, PRIVATE } from './server/webServices';
 
@@ -28,16 +29,7 @@ async function start(address?: string) {
   const middleware = await startMiddleware({ address });
   ({ company, root, host } = middleware);
   heard = [];
-  middleware.follow(
-    'connectManager',
-    'onConnectionMgr_ConnectSuccess',
-    'onConnectionMgr_Disconnect',
-    'onConnectionMgr_ConnectError',
-    'onConnectionMgr_ServersInfosLoaded',
-    'onConnectionMgr_ServerReachable',
-    'onConnectionMgr_ServerUnreachable',
-    'onConnectionMgr_ErrorOccurred',
-  );
+  middleware.follow('connectManager', ...CONNECTION_EVENTS);
   middleware.follow('systemManager', 'onSystemMgr_initApplication');
   middleware.onEvent(hear);
   continueLogin = () => root.connectManager.login_After_GetServers();

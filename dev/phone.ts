@@ -5,6 +5,17 @@ export interface PhoneEvent {
   readonly data: unknown[];
 }
 
+/** What a host follows to know whether its user is connected. */
+export const CONNECTION_EVENTS = [
+  'onConnectionMgr_ConnectSuccess',
+  'onConnectionMgr_Disconnect',
+  'onConnectionMgr_ConnectError',
+  'onConnectionMgr_ServersInfosLoaded',
+  'onConnectionMgr_ServerReachable',
+  'onConnectionMgr_ServerUnreachable',
+  'onConnectionMgr_ErrorOccurred',
+];
+
 /** The phone's native part, as far as the middleware needs one: it takes registrations and hands events on. */
 export class Phone implements HostBridge {
   readonly #objects = new Map<string, object>();

@@ -6,7 +6,7 @@ import { usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
 import type { CQOR } from '../web/src/services/qor';
 import { CIDroidMain } from '../web/src/ui_android/start';
-import { Phone, type PhoneEvent } from './phone';
+import { CONNECTION_EVENTS, Phone, type PhoneEvent } from './phone';
 import { Company } from './server/company';
 import { PRIVATE, PUBLIC } from './server/webServices';
 
@@ -15,15 +15,7 @@ import { PRIVATE, PUBLIC } from './server/webServices';
  * signs a demonstration user in to a company server on this machine.
  */
 const EVENTS = {
-  connectManager: [
-    'onConnectionMgr_ConnectSuccess',
-    'onConnectionMgr_Disconnect',
-    'onConnectionMgr_ConnectError',
-    'onConnectionMgr_ServersInfosLoaded',
-    'onConnectionMgr_ServerReachable',
-    'onConnectionMgr_ServerUnreachable',
-    'onConnectionMgr_ErrorOccurred',
-  ],
+  connectManager: CONNECTION_EVENTS,
   systemManager: [
     'onSystemMgr_initApplication',
     'onSystemMgr_servicesInterfaceRestrictions',

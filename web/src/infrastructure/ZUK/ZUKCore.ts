@@ -115,9 +115,9 @@ export class ZUKCore extends ClientRegistry {
     }
     if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressAccountInfo';
     const framework = this.getApiFwk();
-    framework.getFwkInfos(this.#session.current((document, status) => this.#onFwkInfosResult(document, status)));
+    framework.getFwkInfos(this.#session.whileCurrent((document, status) => this.#onFwkInfosResult(document, status)));
     this.getFep().initStatics();
-    const holdOpen = this.#session.current(() => void this.#keepAlive.doKeepAlive());
+    const holdOpen = this.#session.whileCurrent(() => void this.#keepAlive.doKeepAlive());
     framework.setSessionTimerValue(id, SESSION_TIMER, holdOpen);
   }
 

@@ -115,7 +115,7 @@ export class Discovery {
 
   #askTags(credentials?: Credentials): void {
     const answered: SoapCallback = (...answer) => this.#onServicesTagsResult(...answer);
-    this.#locator.getServicesTags(this.#session.current(answered), credentials);
+    this.#locator.getServicesTags(this.#session.whileCurrent(answered), credentials);
   }
 
   @operation()
@@ -129,7 +129,11 @@ export class Discovery {
         ? { type: 'SESSION_ID', value: kerberosSessionId }
         : { type: 'LOGIN_NAME', value: username };
       const answered: SoapCallback = (...answer) => this.#onServicesLocationsResult(...answer);
-      this.#locator.getServicesLocations(requester, tags.filter(isTagInQorServices), this.#session.current(answered));
+      this.#locator.getServicesLocations(
+        requester,
+        tags.filter(isTagInQorServices),
+        this.#session.whileCurrent(answered),
+      );
     } else if (!document) {
       const code = 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS';
       this.#end('ZUK.login_error', { code, comment: 'The answer carried no document' });
@@ -238,7 +242,7 @@ export class Discovery {
       } else logger.error(this.logCategory, `KV Server information error: ${status}`);
       done();
     };
-    this.#locator.getServerInfo(this.#session.current(guard(this, 'onServerInfoResult', answered)));
+    this.#locator.getServerInfo(this.#session.whileCurrent(guard(this, 'onServerInfoResult', answered)));
   }
 
   /** Reports a question that failed, unless another answer to it may still come. */
@@ -276,11 +280,11 @@ export class Discovery {
     const ask = guard(this, 'getRESTLocators', () => {
       this.#restAttempts++;
       this.#core.getApiFwk().getRestSessionLocator(
-        this.#session.current((answer: unknown) => this.#onRestServices(answer, onResultSuccess)),
-        this.#session.current((error: RestError) => this.#onRestFailure(error, onResultSuccess)),
+        this.#session.whileCurrent((answer: unknown) => this.#onRestServices(answer, onResultSuccess)),
+        this.#session.whileCurrent((error: RestError) => this.#onRestFailure(error, onResultSuccess)),
       );
     });
-    setTimeout(this.#session.current(ask), REST_DELAY);
+    setTimeout(this.#session.whileCurrent(ask), REST_DELAY);
   }
 
   @operation({ name: 'onRESTServicesLocationsResultSuccess' })
@@ -359,7 +363,7 @@ export class Discovery {
       if (status === SOAPProxy.OK) found(document);
       else this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
     };
-    this.#locator.getServicesLocations(requester, tags, this.#session.current(guard(this, name, answered)));
+    this.#locator.getServicesLocations(requester, tags, this.#session.whileCurrent(guard(this, name, answered)));
   }
 
   #debug(line: string): void {

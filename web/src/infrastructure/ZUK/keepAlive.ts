@@ -114,7 +114,7 @@ export class KeepAlive {
       this.#info(`ZUKCore::doKeepAlive() in order to maintain the Active ZUK session ; Session Id=${state.id}`);
       const answered: SoapCallback = (document, status) =>
         finish(this.onKeepAliveResult(document, status) ? undefined : serviceError(document));
-      this.#framework().restartSessionTimer(state.id, this.#session.current(answered), true);
+      this.#framework().restartSessionTimer(state.id, this.#session.whileCurrent(answered), true);
     }
     return undefined;
   }
@@ -230,7 +230,7 @@ export class KeepAlive {
   /** Asks the other address for the server; when it answers there, a fresh start is due. */
   #ping(server: string, headers?: Record<string, string>): void {
     const url = `${secure(server)}/api/rest`;
-    const answered = this.#session.current(({ status, text: body }: HttpAnswer) => {
+    const answered = this.#session.whileCurrent(({ status, text: body }: HttpAnswer) => {
       this.#debug(`The ping of ${url} has got the status ${status} : ${body}`);
       if (status < 200 || status >= 300 || !holdsServerInfo(body)) return;
       this.#session.hub.send('ZUK.disconnect', {
@@ -252,7 +252,7 @@ export class KeepAlive {
   @operation()
   doTestReachableServerApi(): void {
     const url = below(this.#addresses.serverURL, `${ZUKPROTOCOL_API_DIR}?_=${Date.now()}`);
-    const answered = this.#session.current(({ status }: HttpAnswer) => {
+    const answered = this.#session.whileCurrent(({ status }: HttpAnswer) => {
       this.#debug(`doTestReachableServerApi() : ${url} has got the status ${status}`);
       if (status < 200 || status >= 300) return;
       this.stopReachabilityTest();

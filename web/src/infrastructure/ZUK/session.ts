@@ -3,6 +3,7 @@ import { logger } from '../logging';
 import { guard, operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { keepSecret } from '../secrets';
+import { Undertaking } from '../undertaking';
 import { text } from '../xmlReader';
 import { newAccount } from './account';
 import { Hub, type Notice } from './hub';
@@ -21,7 +22,7 @@ export const GIVEN_UP: ServiceError = { resultCode: SOAPProxy.CANCELED, comment:
 const LONGEST_LOGOUT = 10_000;
 
 /** The session with the web services, and the account that it belongs to. */
-export class Session {
+export class Session extends Undertaking {
   readonly logCategory = logger.Category.zukCore;
   readonly logName = 'ZUKCore';
   readonly hub = new Hub();
@@ -34,9 +35,9 @@ export class Session {
   #waiting: AfterLogin[] | undefined;
   /** Waits for the end of the logout under way. */
   #afterLogout: (() => void) | undefined;
-  #start = 0;
 
   constructor(framework: () => ZUKApiFwk) {
+    super();
     this.#framework = framework;
   }
 
@@ -55,7 +56,7 @@ export class Session {
   }
 
   /** A search for the services, a login or a logout begins: what was begun before counts no more. */
-  begin(): void {
+  override begin(): void {
     const afterLogout = this.#afterLogout;
     this.#afterLogout = undefined;
     // First, since what it begins counts no more either.
@@ -64,16 +65,8 @@ export class Session {
   }
 
   #outdate(): void {
-    this.#start++;
+    super.begin();
     this.isFindingServices = false;
-  }
-
-  /** The step, until something else begins or the session has been logged out. */
-  current<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
-    const start = this.#start;
-    return (...args) => {
-      if (start === this.#start) step(...args);
-    };
   }
 
   /**
@@ -81,7 +74,7 @@ export class Session {
    * cancelled may begin something else at once: the step then doesn't run.
    */
   restart(state: 'none' | 'stopped' | 'due', step: () => void): void {
-    const goOn = this.current(step);
+    const goOn = this.whileCurrent(step);
     this.#change(state);
     goOn();
   }
@@ -120,7 +113,7 @@ export class Session {
       this.#end();
       return;
     }
-    const answered = this.current((document: SoapDocument | undefined, status: string) => {
+    const answered = this.whileCurrent((document: SoapDocument | undefined, status: string) => {
       logger.debug(this.logCategory, `Logout result ... ${status}`);
       this.#end(status === SOAPProxy.OK ? undefined : { code: status, comment: text('comment')(document) });
     });

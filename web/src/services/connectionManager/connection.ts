@@ -4,6 +4,7 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { maskData } from '../../infrastructure/secrets';
 import { timerObj } from '../../infrastructure/timers';
+import { Undertaking } from '../../infrastructure/undertaking';
 import type { Topics } from '../../infrastructure/ZUK/hub';
 import { platform } from '../../platform';
 import { type ConnectionMode, getParam } from '../config';
@@ -16,8 +17,11 @@ import { UserTables } from './tables';
 
 type Payload<K extends keyof ConnectionEvents> = ConnectionEvents[K];
 
-/** What the parts of the connection manager share. */
-export class Connection {
+/**
+ * What the parts of the connection manager share. A login, a logout, another search for the servers or a new session
+ * begins something else.
+ */
+export class Connection extends Undertaking {
   readonly getServersTimer = new timerObj('getServersTimoutId');
   readonly qadReloginTimer = new timerObj('qadReloginTimoutId');
   readonly networkTimer = new timerObj('checkNetworkConnectionTimeoutId');
@@ -29,7 +33,6 @@ export class Connection {
   /** The user has been connected before in this run. */
   isReconnection = false;
   qadRetries = 0;
-  #start = 0;
   readonly #untold: (() => void)[] = [];
 
   constructor(
@@ -38,6 +41,7 @@ export class Connection {
     readonly library: CCoreLibrary,
     readonly traits: FrontEnd,
   ) {
+    super();
     this.tables = new UserTables(root, library);
     this.logout = new LogoutReport((event) => this.send('onConnectionMgr_Disconnect', event));
   }
@@ -48,26 +52,6 @@ export class Connection {
 
   get domainType(): 'PUBLIC' | 'PRIVATE' {
     return this.manager.isRemoteWorker() ? 'PUBLIC' : 'PRIVATE';
-  }
-
-  /** A login, a logout, another search for the servers or a new session: what was begun before goes no further. */
-  begin(): void {
-    this.#start++;
-  }
-
-  /** The step, until something begins anew. */
-  whileCurrent<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
-    const start = this.#start;
-    return (...args) => {
-      if (start === this.#start) step(...args);
-    };
-  }
-
-  /** Does what the host may hear of. False when it has logged in or out at once: that counts then, and the caller stops. */
-  isUndisturbed(step: () => void): boolean {
-    const start = this.#start;
-    step();
-    return start === this.#start;
   }
 
   /** Finds the servers again after a while. A later restart takes the place of a pending one. */
