@@ -514,6 +514,18 @@ test.each<[name: string, last: string, steps: (connectManager: typeof root.conne
   expect(company.requests.length - count).toBeLessThan(50);
 });
 
+test("a guest's pipe never brings the session of an earlier single sign-on", async () => {
+  continueLogin = () => root.connectManager.loginWithSessionID_After_GetServers();
+  root.connectManager.loginWithSessionID('AL@REALM', company.web.openSession('al'), undefined, PRIVATE);
+  await seconds(5);
+  root.connectManager.logout();
+  await seconds(5);
+  const setAuthToken = vi.spyOn(root.server as NonNullable<typeof root.server>, 'setAuthToken');
+  root.connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode });
+  await seconds(5);
+  expect(setAuthToken).toHaveBeenLastCalledWith('KVUCSSO=null');
+});
+
 test('a single sign-on ends with its session, and the user is told', async () => {
   continueLogin = () => root.connectManager.loginWithSessionID_After_GetServers();
   root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);

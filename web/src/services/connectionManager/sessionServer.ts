@@ -89,11 +89,11 @@ export class SessionChannel {
   /** Signs in: with the web services' session, with a password, or as a conference's guest. */
   signIn(username?: string, password?: string, isReconnect = false, conference?: GuestParameters): void {
     this.#connection.qadReloginTimer._clearTimeout('a sign-in begins');
+    this.#isGuest = conference !== undefined;
     // The session of an earlier login signs nobody in.
     this.#setToken();
     this.#isSigningIn = true;
     this.#isRefused = false;
-    this.#isGuest = conference !== undefined;
     this.#hasLoaded &&= isReconnect;
     this.#connection.library.server.logIn(username, password, conference, undefined, isReconnect);
   }
@@ -140,10 +140,11 @@ export class SessionChannel {
     manager.isLoggedInQad = false;
   }
 
-  /** A single sign-on has a session from the start. */
+  /** A single sign-on has a session from the start, and a guest has none. */
   #setToken(): void {
     const { manager, library } = this.#connection;
-    const id = library.zukProtocol.getSessionID() || manager.loginParams.kerberosSessionId || null;
+    const known = library.zukProtocol.getSessionID() || manager.loginParams.kerberosSessionId;
+    const id = (!this.#isGuest && known) || null;
     library.server.setAuthToken(`KVUCSSO=${id}`);
   }
 
