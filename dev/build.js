@@ -20,6 +20,10 @@ export function buildWeb() {
     outfile: 'web/middleware.js',
     format: 'iife',
     minify: true,
+    // The oldest web view that the middleware works in. tsconfig.json refuses what the language got later.
+    target: 'chrome94',
+    // Beside the build, for reading the stacks in error logs; the script doesn't name it, and the app doesn't carry it.
+    sourcemap: 'external',
   });
 }
 

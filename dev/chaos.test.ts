@@ -146,7 +146,7 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
     if (wish.kind === 'logout') return false;
     const { zuk, qad } = connectManager.getConnectionMode();
     const { zukConnectionState, isLoggedInQad } = connectManager;
-    const told = heard.findLast(({ name }) => /^(ConnectSuccess|Disconnect|ConnectError)$/.test(name));
+    const told = heard.filter(({ name }) => /^(ConnectSuccess|Disconnect|ConnectError)$/.test(name)).at(-1);
     // A channel that is switched off is told as a disconnection.
     const isTold = told?.name === 'ConnectSuccess' || (told?.name === 'Disconnect' && !(zuk && qad));
     const hasSession = zukConnectionState === 'loggedin' && sessions() === wish.user;
@@ -155,7 +155,7 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
   /** Some failures are left to the host. */
   function isExcused(): boolean {
     const told = heard.slice(wish.since);
-    const success = told.findLastIndex(isSuccess);
+    const success = told.map(isSuccess).lastIndexOf(true);
     const end = told.slice(success + 1).find((event) => event.name === 'ConnectError' || isLogout(event));
     const { zuk, qad } = connectManager.getConnectionMode();
     // Whoever was in on both channels stays in, unless a server has refused him.

@@ -417,8 +417,10 @@ test.each([
     const received = server.requests.splice(0).map(show).join(', ');
     const answers = heard
       .splice(0)
-      .map((answer) => answer.slice(0, answer.findLastIndex((value) => value !== undefined) + 1));
-    const since = VERSIONS.slice(0, reached).findLast((version) => !Array.isArray(outcomes) && outcomes[version]);
+      .map((answer) => answer.slice(0, answer.map((value) => value !== undefined).lastIndexOf(true) + 1));
+    const since = VERSIONS.slice(0, reached)
+      .filter((version) => !Array.isArray(outcomes) && outcomes[version])
+      .at(-1);
     const expected = Array.isArray(outcomes) ? outcomes : outcomes[since as '7'];
     expect.soft([received, ...answers], String(call)).toMatchObject(expected as Outcome);
   }

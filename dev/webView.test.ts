@@ -92,7 +92,7 @@ describe.skipIf(!executable)('in a real web view', () => {
     // Class names reach the host in error records.
     const className = await page.evaluate(() => {
       QORGap.getRoot().connectManager.login(undefined as never, '');
-      const [, json = '{}'] = told.findLast(([action]) => action === 'QORGap.dispatcherEvent') ?? [];
+      const [, json = '{}'] = told.filter(([action]) => action === 'QORGap.dispatcherEvent').at(-1) ?? [];
       return JSON.parse(JSON.parse(json).data)[0].middleWareInfo.className;
     });
     expect(className).toBe('CQORConnectMgr');

@@ -48,7 +48,7 @@ export function currentCall(): Call | undefined {
 
 /** The innermost running call of this operation. */
 export function callOf(operation: Operation): Call | undefined {
-  return running.findLast((call) => call.operation === operation);
+  return running.filter((call) => call.operation === operation).at(-1);
 }
 
 /** The names of this call and its callers, innermost first. */

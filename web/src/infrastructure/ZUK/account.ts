@@ -154,7 +154,7 @@ const readStates = list('deviceState', record({ deviceId: text('deviceId'), stat
 export function readDeviceStates(account: Account, document: XmlDocument | undefined): string[] {
   const states = readStates(document);
   for (const { deviceId, state } of states) {
-    const device = account.devicesList.findLast(({ id }) => id === deviceId);
+    const device = account.devicesList.filter(({ id }) => id === deviceId).at(-1);
     if (device) device.state = state;
   }
   return states.filter(({ state }) => !state).map(({ deviceId }) => deviceId);

@@ -231,7 +231,7 @@ export class Discovery {
   #getQorServicesVersionOfTag(name: string): string | undefined {
     const version = serviceOf(name)?.version;
     if (typeof version !== 'object') return version;
-    return version.findLast(([api]) => !ranksAbove(api, this.apiVersion))?.[1];
+    return version.filter(([api]) => !ranksAbove(api, this.apiVersion)).at(-1)?.[1];
   }
 
   #askServerInfo(done: () => void): void {

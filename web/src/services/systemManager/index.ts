@@ -272,7 +272,7 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
         this.report(error, { label: 'SERVERS_GET_FAILED', requestId });
         return;
       }
-      const collaboration = servers.findLast(({ type }) => type === 'EXT_COLLABORATION');
+      const collaboration = servers.filter(({ type }) => type === 'EXT_COLLABORATION').at(-1);
       this.systemParameters.serverForExternalCollaboration = collaboration?.subType;
       this.announce('onSystemMgr_serversLoaded', [{ servers, requestId }]);
     },
