@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { CEventDispatcher } from '../web/src/infrastructure/events';
+import { CEventDispatcher, event } from '../web/src/infrastructure/events';
 import { logger } from '../web/src/infrastructure/logging';
 import { CQORServer } from '../web/src/infrastructure/server';
 import { type HttpClient, usePlatform } from '../web/src/platform';
@@ -50,7 +50,7 @@ const add = (value: number) => {
   sum += value;
   return true;
 };
-const bus = new CEventDispatcher<{ tick: [number] }>(['tick']);
+const bus = new CEventDispatcher({ tick: event<[number]>() });
 const emitter = new EventEmitter();
 for (let subscriber = 0; subscriber < 3; subscriber++) {
   bus.subscribe(null, 'tick', add);

@@ -613,8 +613,8 @@ test.each([
 });
 
 test('a logout that gives the phone back waits for it, but neither for ever nor for another login', async () => {
-  const { CEventDispatcher } = await import('../web/src/infrastructure/events');
-  const routes = ['onRoutingMgr_SetRoutesSuccess', 'onRoutingMgr_SetRoutesError'];
+  const { CEventDispatcher, event } = await import('../web/src/infrastructure/events');
+  const routes = { onRoutingMgr_SetRoutesSuccess: event(), onRoutingMgr_SetRoutesError: event() };
   const give = { init() {}, pleaseStopNomadic_sipMode: vi.fn() };
   const routingManager = Object.assign(new CEventDispatcher(routes), give);
   const connectManager = await startFrontEnd('ui_qt', {

@@ -27,7 +27,8 @@ async function listen(zukProtocol?: WebServices, families = FAMILIES) {
   library.zukProtocol = zukProtocol;
   for (const family of families) decoder.subscribeToEvents(family);
   const told: unknown[][] = [];
-  for (const event of EVENTS) decoder.subscribe(undefined, event, (...args) => told.push([event, ...args]));
+  for (const event of Object.keys(EVENTS) as (keyof typeof EVENTS)[])
+    decoder.subscribe(undefined, event, (...args) => told.push([event, ...args]));
   server.logIn();
   wait(1);
   host.notices.length = 0;

@@ -8,6 +8,11 @@ export function keyedRecord<T>(): KeyedRecord<T> {
   return Object.create(null) as KeyedRecord<T>;
 }
 
+/** Empties a keyed record in place: others hold it too. */
+export function clear(record: KeyedRecord<unknown>): void {
+  for (const key of Object.keys(record)) delete record[key];
+}
+
 /** Takes a member that the server named over as an own member, unless the name is an operation's or `__proto__`. */
 export function setNamedMember(target: object, name: string, value: unknown): boolean {
   const members = target as Record<string, unknown>;

@@ -1,5 +1,5 @@
 import type { XmlDocument } from '../platform';
-import { CEventDispatcher } from './events';
+import { CEventDispatcher, event } from './events';
 import type { CommandArguments, CQORServer, Value } from './server';
 import { readPair } from './settings';
 import { find, textOf } from './xmlReader';
@@ -24,24 +24,24 @@ export interface ErrorParams {
 
 type ServerError = [id: Value, params: ErrorParams];
 
-const EVENTS = [
-  'onLoginError',
-  'onCallError',
-  'onCallWarning',
-  'onIMError',
-  'onContactError',
-  'onLocalUserError',
-  'onConfError',
-  'onRecordingError',
-  'onHistoryError',
-  'onGeneralError',
-  'onNotSignedInError',
-  'onReLoginReady',
-  'onDirectoryError',
-] as const;
+const EVENTS = {
+  onLoginError: event<ServerError>(),
+  onCallError: event<ServerError>(),
+  onCallWarning: event<ServerError>(),
+  onIMError: event<ServerError>(),
+  onContactError: event<ServerError>(),
+  onLocalUserError: event<ServerError>(),
+  onConfError: event<ServerError>(),
+  onRecordingError: event<ServerError>(),
+  onHistoryError: event<ServerError>(),
+  onGeneralError: event<ServerError>(),
+  onNotSignedInError: event<ServerError>(),
+  onReLoginReady: event<ServerError>(),
+  onDirectoryError: event<ServerError>(),
+};
 
-type ErrorEvent = (typeof EVENTS)[number];
-export type ErrorEvents = Record<ErrorEvent, ServerError>;
+export type ErrorEvents = typeof EVENTS;
+type ErrorEvent = keyof ErrorEvents;
 
 /** The errors that the pipe reports, by the event that they raise. Any other raises none. */
 const ERRORS: Partial<Record<ErrorEvent, string>> = {

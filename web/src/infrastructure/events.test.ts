@@ -1,14 +1,11 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type RecordingHost, startLog } from '../../../dev/testing';
-import { CEventDispatcher, CUnsubscribeAll, events_config, inherrit } from './events';
+import { type AnyEvents, CEventDispatcher, CUnsubscribeAll, event, events_config, inherrit } from './events';
 
-interface Events {
-  one: [id?: unknown, rank?: unknown];
-  other: [];
-}
+const EVENTS = { one: event<[id?: unknown, rank?: unknown]>(), other: event() };
 
 let host: RecordingHost;
-let bus: CEventDispatcher<Events>;
+let bus: CEventDispatcher<typeof EVENTS>;
 let called: string[];
 const note =
   (name: string, answer: unknown = true) =>
@@ -21,7 +18,7 @@ beforeAll(async () => {
   ({ host } = await startLog());
 });
 beforeEach(() => {
-  bus = new CEventDispatcher<Events>(['one', 'other']);
+  bus = new CEventDispatcher<typeof EVENTS>(EVENTS);
   called = [];
   host.notices.length = 0;
 });
@@ -71,7 +68,7 @@ test('undeclared names are refused and logged, unless the bus takes their subscr
   expect(unknown.dispatch('x', [])).toBeUndefined();
   expect(host.log.map((line) => /- (\w+)\. -/.exec(line)?.[1])).toEqual(['ERROR', 'WARN', 'ERROR', 'ERROR']);
 
-  const open = new CEventDispatcher([], true);
+  const open = new CEventDispatcher<AnyEvents>({}, true);
   open.subscribe(null, 'x', note('x'));
   open.addEvent('x');
   expect([open.hasEvent('x'), open.hasEvent('y'), open.dispatch('x', [])]).toEqual([1, 0, true]);
@@ -99,7 +96,7 @@ test('a throwing subscriber ends the dispatch, or only itself where failures are
 
 test('unsubscribeAll drops the subscriptions of an object and its children on every bus', () => {
   const subscriber = Object.assign(new CUnsubscribeAll(), { child: new CUnsubscribeAll() });
-  const second = new CEventDispatcher<Events>(['one']);
+  const second = new CEventDispatcher<typeof EVENTS>({ one: EVENTS.one });
   bus.subscribe(subscriber, 'one', note('first'));
   second.subscribe(subscriber, 'one', note('second'));
   bus.subscribe(subscriber.child, 'one', note('child'));
@@ -133,7 +130,7 @@ test('inherrit copies class operations too, working for the object they were bui
     get subscribe(): undefined {
       return undefined;
     }
-  })() as unknown as CEventDispatcher<Events>;
+  })() as unknown as CEventDispatcher<typeof EVENTS>;
   inherrit(owner, bus);
   owner.subscribe(null, 'other', note('copied'));
   bus.dispatch('other', []);

@@ -2,8 +2,18 @@ import { equals, looselyEqual, serialize } from './data';
 import { logger } from './logging';
 import { messageOf } from './operation';
 
-/** From event name to the tuple of its arguments. An interface serves as well as a type. */
+/** From event name to the tuple of its arguments. */
 export type EventTuples<E> = { [K in keyof E]: unknown[] };
+
+/**
+ * Declares an event in a component's table, with the tuple of its arguments: `const EVENTS = { onGone: event<[id: string]>() }`.
+ * The table is given to the bus, and its type says what can be dispatched: `class Groups extends CEventDispatcher<typeof EVENTS>`.
+ */
+export function event<A extends unknown[] = []>(): A {
+  // Of the value only the type is ever used.
+  return [] as unknown as A;
+}
+
 export type AnyEvents = Record<string, unknown[]>;
 /** Argument positions and the values that must stand there; a bare value means the first argument. */
 export type EventFilter = Record<number, unknown> | string | number | boolean | undefined | null;
@@ -61,7 +71,7 @@ export class CUnsubscribeAll {
 }
 
 /**
- * The event bus. A component that announces something extends it, with the tuple types of its events:
+ * The event bus. A component that announces something extends it, with the table of its events:
  * subscribers are called by priority, 1 first, and within one in the order in which they subscribed.
  */
 export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUnsubscribeAll {
@@ -72,9 +82,9 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
   readonly #bursts = new Map<string, CDelayedAction>();
   #lastId = 0;
 
-  constructor(events: readonly (keyof E & string)[], allowBadSubscribe = false) {
+  constructor(events: Partial<E>, allowBadSubscribe = false) {
     super();
-    this.#declared = new Set(events);
+    this.#declared = new Set(Object.keys(events));
     this.#allowBadSubscribe = allowBadSubscribe;
   }
 

@@ -3,6 +3,7 @@ import { CJebEventsDispatcher } from './jebEvents';
 import { type CQORLogger, type LogOptions, logger } from './logging';
 import { messageOf } from './operation';
 import { CLoginManager, CQORServer } from './server';
+import { SignedInUser } from './signedInUser';
 import { CCommunicationsLog, CLocalUser, CUserList } from './standIns';
 import { type CStorage, getInstance as getStorage } from './storage';
 import { SOAPProxy } from './ZUK/SOAPProxy';
@@ -28,6 +29,7 @@ const LOG_SINKS: Readonly<Record<string, (line: string) => void>> = {
 /** Holds everything that the managers stand on, built once and kept over logouts and breaks. */
 export class CCoreLibrary {
   readonly logger: CQORLogger = logger;
+  readonly user = new SignedInUser();
   readonly debug: CDebug;
   readonly server: CQORServer;
   readonly loginManager: CLoginManager;

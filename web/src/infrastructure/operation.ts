@@ -1,4 +1,5 @@
 import { type Call, currentCall, enterCall, leaveCall, type Operation, type OperationOptions } from './calls';
+import { freshTime } from './ids';
 import { logger } from './logging';
 
 export type { OperationOptions };
@@ -19,6 +20,18 @@ interface Framed {
   /** The name that log lines give it, where it is a part of something known by another name than its class's. */
   readonly logName?: string;
   operationFailed?(failure: Failure): void;
+}
+
+/**
+ * Thrown to end the running operation with something better than a failure, such as an error event that says what is
+ * wrong. It ends the innermost frame only: a step that may end the operation of its caller has no frame of its own.
+ */
+export class Ending {
+  readonly finish: () => void;
+
+  constructor(finish: () => void) {
+    this.finish = finish;
+  }
 }
 
 type Method<T, A extends unknown[], R> = (this: T, ...args: A) => R;
@@ -60,6 +73,19 @@ export function continued<A extends unknown[], R>(
   return (...args) => run(call, self, step, args);
 }
 
+/** An operation described by a row of a table, with its parameters' names among the options. */
+export interface OperationRow<A extends unknown[] = never[], R = unknown> extends OperationOptions {
+  does(...args: A): R;
+}
+
+export type OperationsOf<T> = { [K in keyof T]: T[K] extends { does: infer F } ? F : never };
+
+/** Makes the operations of a table, each in its frame: `does` runs for `self`. */
+export function operationsOf<T extends Record<string, OperationRow>>(self: object, rows: T): OperationsOf<T> {
+  const operations = Object.entries(rows).map(([name, row]) => [name, framed(row.name ?? name, row.does, row, self)]);
+  return Object.fromEntries(operations);
+}
+
 function framed<T extends object, A extends unknown[], R>(
   name: string,
   method: Method<T, A, R>,
@@ -72,7 +98,7 @@ function framed<T extends object, A extends unknown[], R>(
     let given: unknown[] = args;
     if (options.makesRequestId && !args[at]) {
       given = [...args];
-      args[at] = `QOR_MDW_${name}_${Date.now()}`;
+      args[at] = `QOR_MDW_${name}_${freshTime()}`;
     }
     const requestId = at < 0 ? undefined : (args[at] as string | undefined);
     return run(
@@ -91,10 +117,22 @@ function run<T extends object, A extends unknown[], R>(call: Call, self: T, meth
   try {
     return method.apply(self, args);
   } catch (error) {
-    report(self, { message: messageOf(error), call });
+    end(self, call, error);
     return call.options.answer as R;
   } finally {
     leaveCall();
+  }
+}
+
+function end(self: object, call: Call, error: unknown): void {
+  if (!(error instanceof Ending)) {
+    report(self, { message: messageOf(error), call });
+    return;
+  }
+  try {
+    error.finish();
+  } catch (failure) {
+    report(self, { message: messageOf(failure), call });
   }
 }
 

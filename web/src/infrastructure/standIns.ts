@@ -1,5 +1,5 @@
 import { getErrorHandler } from './error';
-import { CEventDispatcher } from './events';
+import { CEventDispatcher, event } from './events';
 import type { CQORServer } from './server';
 import type { Account } from './ZUK/account';
 
@@ -8,16 +8,14 @@ import type { Account } from './ZUK/account';
  * real one comes.
  */
 
-export interface PreferencesEvents {
-  onSettingsChange: [CUserPreferences];
-}
+const PREFERENCES_EVENTS = { onSettingsChange: event<[CUserPreferences]>() };
 
-class CUserPreferences extends CEventDispatcher<PreferencesEvents> {
+class CUserPreferences extends CEventDispatcher<typeof PREFERENCES_EVENTS> {
   presentations_allowed = true;
   basic_presentations_allowed: boolean | undefined;
 
   constructor() {
-    super(['onSettingsChange']);
+    super(PREFERENCES_EVENTS);
   }
 }
 
@@ -49,8 +47,10 @@ export class CUserList {
   restoreFavouritesLocalStorage(): void {}
 }
 
-export class CCommunicationsLog extends CEventDispatcher<{ onCommunicationsLogComplete: [unknown[]] }> {
+const LOG_EVENTS = { onCommunicationsLogComplete: event<[unknown[]]>() };
+
+export class CCommunicationsLog extends CEventDispatcher<typeof LOG_EVENTS> {
   constructor() {
-    super(['onCommunicationsLogComplete']);
+    super(LOG_EVENTS);
   }
 }

@@ -1,3 +1,4 @@
+import { event } from '../infrastructure/events';
 import type { Value } from '../infrastructure/server';
 import type { ErrorPayload } from './errorsHandler';
 
@@ -35,15 +36,17 @@ export interface LocatedService {
 }
 
 /** What the connection manager announces to every other manager and to the host. */
-export interface ConnectionEvents {
-  onConnectionMgr_ConnectSuccess: [ConnectSuccess];
-  onConnectionMgr_Disconnect: [Disconnect];
-  onConnectionMgr_ConnectError: [ConnectError];
-  onConnectionMgr_ServersInfosLoaded: [{ servers_tab: LocatedService[] }];
-  onConnectionMgr_ServerReachable: [];
-  onConnectionMgr_ServerUnreachable: [];
-  onConnectionMgr_ErrorOccurred: [ErrorPayload | Disconnect];
-  onConnectionMgr_GetMiddlewareVersionSuccess: [{ version: string }];
-  onConnectionMgr_MessageUiTest: [{ text: string }];
-  onConnectionMgr_QORWebInstanceAlreadyExists: [];
-}
+export const EVENTS = {
+  onConnectionMgr_ConnectSuccess: event<[ConnectSuccess]>(),
+  onConnectionMgr_Disconnect: event<[Disconnect]>(),
+  onConnectionMgr_ConnectError: event<[ConnectError]>(),
+  onConnectionMgr_ServersInfosLoaded: event<[{ servers_tab: LocatedService[] }]>(),
+  onConnectionMgr_ServerReachable: event(),
+  onConnectionMgr_ServerUnreachable: event(),
+  onConnectionMgr_ErrorOccurred: event<[ErrorPayload | Disconnect]>(),
+  onConnectionMgr_GetMiddlewareVersionSuccess: event<[{ version: string }]>(),
+  onConnectionMgr_MessageUiTest: event<[{ text: string }]>(),
+  onConnectionMgr_QORWebInstanceAlreadyExists: event(),
+};
+
+export type ConnectionEvents = typeof EVENTS;

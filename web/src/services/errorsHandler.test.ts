@@ -1,6 +1,9 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { type RecordingHost, startLog } from '../../../dev/testing';
+import { event } from '../infrastructure/events';
+import type { CCoreLibrary } from '../infrastructure/library';
 import { operation } from '../infrastructure/operation';
+import { SignedInUser } from '../infrastructure/signedInUser';
 import {
   CCATCHError,
   CErrorEventHandler,
@@ -9,13 +12,12 @@ import {
   CZUKDisconnectedError,
   type ErrorPayload,
 } from './errorsHandler';
-import { CManager, type ManagerRoot } from './manager';
+import { CManager } from './manager';
+import type { CQOR } from './qor';
 
-interface Events {
-  onMessagingMgr_ErrorOccurred: [ErrorPayload];
-}
+const EVENTS = { onMessagingMgr_ErrorOccurred: event<[ErrorPayload]>() };
 
-class Messaging extends CManager<Events> {
+class Messaging extends CManager<typeof EVENTS> {
   protected start(): void {}
   get errors(): CErrorEventHandler {
     return this.geterrorEventHandler() as CErrorEventHandler;
@@ -38,7 +40,7 @@ beforeAll(async () => {
   ({ host } = await startLog());
 });
 beforeEach(() => {
-  manager = new Messaging({} as ManagerRoot, 'messagingManager', ['onMessagingMgr_ErrorOccurred']);
+  manager = new Messaging({} as CQOR, { user: new SignedInUser() } as CCoreLibrary, 'messagingManager', EVENTS);
   manager.init();
   sent = [];
   host.notices.length = 0;

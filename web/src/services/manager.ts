@@ -1,18 +1,23 @@
 import { currentCall } from '../infrastructure/calls';
 import { CEventDispatcher, type EventTuples } from '../infrastructure/events';
-import { logger, parametersOf } from '../infrastructure/logging';
-import { type Failure, guard, type OperationOptions } from '../infrastructure/operation';
+import type { CCoreLibrary } from '../infrastructure/library';
+import { type LogText, logger, parametersOf } from '../infrastructure/logging';
+import { continued, Ending, type Failure, guard, type OperationOptions } from '../infrastructure/operation';
+import type { Answered, AnsweredErrorFirst, ServiceError } from '../infrastructure/outcome';
 import { maskData } from '../infrastructure/secrets';
 import type { ConnectionEvents, ConnectSuccess, Disconnect } from './connectionEvents';
-import { CCATCHError, CErrorEventHandler, type CErrorInterface, customErrors } from './errorsHandler';
+import {
+  CBADParameterError,
+  CCATCHError,
+  CErrorEventHandler,
+  type CErrorInterface,
+  CZUKError,
+  customErrors,
+} from './errorsHandler';
 import type { ErrorLabel } from './labels';
+import type { ManagerPart } from './managerParts';
 import { MANAGERS, type ManagerRow, type ManagerSlot } from './managers';
-
-/** What every manager needs of the root. */
-export interface ManagerRoot {
-  readonly connectManager: CEventDispatcher<ConnectionEvents> & { readonly loginParams: { readonly server?: string } };
-  readonly systemManager: { setManagerReady(name: string, ready: boolean): void };
-}
+import type { CQOR } from './qor';
 
 /** What an error record says beside the error itself. */
 export interface ErrorDetails {
@@ -24,28 +29,48 @@ export interface ErrorDetails {
   readonly requestId?: string;
 }
 
+/** A request to a web service, as the error record names it when it fails. */
+export interface ServiceRequest extends ErrorDetails {
+  readonly service: string;
+  /** The service's own name for it, where it isn't the running operation's. */
+  readonly operation?: string;
+  /** What else a failure brings, before its record goes out. */
+  readonly failed?: (error: ServiceError) => void;
+}
+
+interface Following {
+  /** 1 hears first, 9 last. */
+  readonly priority?: number;
+  /** Failures of the steps are only logged, unless this says more. */
+  readonly report?: OperationOptions['report'];
+}
+
 /**
  * What all managers have in common: a bus, error reports, a log category, one `init`, and the reports to the system
  * manager. A manager adds its operations, and in `start` what its `init` does. `manager.test.ts` has a small one.
+ * The members that aren't operations are for the manager's own parts (`managerParts.ts`).
  */
-export abstract class CManager<
-  E extends EventTuples<E>,
-  R extends ManagerRoot = ManagerRoot,
-> extends CEventDispatcher<E> {
-  readonly #root: R;
+export abstract class CManager<E extends EventTuples<E>> extends CEventDispatcher<E> {
+  readonly #root: CQOR;
+  readonly #library: CCoreLibrary;
   readonly #row: ManagerRow;
+  readonly #parts: ManagerPart[] = [];
   #errors: readonly CErrorEventHandler[] = [];
   #initialised = false;
-  #lastUser: string | undefined;
 
-  constructor(root: R, slot: ManagerSlot, events: readonly (keyof E & string)[]) {
+  constructor(root: CQOR, library: CCoreLibrary, slot: ManagerSlot, events: E) {
     super(events);
     this.#root = root;
+    this.#library = library;
     this.#row = MANAGERS[slot];
   }
 
-  protected get root(): R {
+  get root(): CQOR {
     return this.#root;
+  }
+
+  get library(): CCoreLibrary {
+    return this.#library;
   }
 
   get logCategory(): string {
@@ -71,23 +96,42 @@ export abstract class CManager<
       if (errors?.custom) handler.updateErrToEvent(customErrors(errors.custom));
       return handler;
     });
+    this.#library.user.onChange(this, () => {
+      this.forgetUser();
+      for (const part of this.#parts) part.forgetUser();
+    });
     this.start();
+    for (const part of this.#parts) part.start();
   }
 
+  /** Subscribes, and does what else `init` brings. The manager's parts start after it. */
   protected abstract start(): void;
 
-  /** Logs an event with its arguments, unless the manager has a line of its own, then sends it. */
-  protected announce<K extends keyof E & string>(event: K, args: E[K], line?: string): void {
-    const parameters = (): string => args.map((argument) => JSON.stringify(maskData(argument, true))).join(' ');
-    const text = line ?? `${this.constructor.name}_EVENT :: Send event ${event} with parameters= ${parameters()}`;
-    logger.info(this.logCategory, text);
+  /** Empties what is kept of a user: somebody else signs in. Nothing is announced for it, and what the host has set stays. */
+  protected forgetUser(): void {}
+
+  /** Takes over what a part of this manager offers. */
+  adopt(part: ManagerPart): void {
+    this.#parts.push(part);
+  }
+
+  /** Sends an event. Its arguments are logged, unless the manager has a line of its own. */
+  announce<K extends keyof E & string>(event: K, args: E[K], line?: LogText): void {
+    const described = () => {
+      const parameters = args.map((argument) => JSON.stringify(maskData(argument, true))).join(' ');
+      return `${this.constructor.name}_EVENT :: Send event ${event} with parameters= ${parameters}`;
+    };
+    logger.info(this.logCategory, line ?? described);
     this.dispatch(event, args);
   }
 
   /** Logs what the running operation was called with. */
-  protected logCall(): void {
-    logger.info(this.logCategory, JSON.stringify(maskData(logger.getFunctionParameters(), true)));
+  logCall(): void {
+    const call = currentCall();
+    logger.info(this.logCategory, () => JSON.stringify(maskData(parametersOf(call), true)));
   }
+
+  // Errors
 
   /** Sends an error as the manager's error event. It names the running operation, where that one's frame says so. */
   report(error: CErrorInterface, { label, comment, requestId }: ErrorDetails = {}): void {
@@ -97,6 +141,45 @@ export abstract class CManager<
     if (!this.#errors.length)
       logger.error(this.logCategory, `${error.constructor.name} : ${error.getMiddleWareComment()}`);
     for (const handler of this.#errors) handler.dispatchError(error, requestId ?? currentCall()?.requestId, this);
+  }
+
+  /**
+   * Ends the running operation: its frame reports why, as the error event. A label alone stands for a wrong parameter.
+   * Only the innermost frame ends, so a step that may refuse for its caller has none.
+   */
+  refuse(error: ErrorLabel | CErrorInterface, comment?: string, details?: ErrorDetails): never {
+    throw new Ending(() => {
+      if (typeof error === 'object') this.report(error, { comment, ...details });
+      else this.report(CBADParameterError.getNewInstance(), { label: error, comment, ...details });
+    });
+  }
+
+  /** Ends the running operation with an event, after the error event where an error is given. */
+  endWith<K extends keyof E & string>(event: K, args: E[K], error?: CErrorInterface, details?: ErrorDetails): never {
+    throw new Ending(() => {
+      if (error) this.report(error, details);
+      this.announce(event, args);
+    });
+  }
+
+  /** The callback for a web service that answers (error, value): the step gets the value, and an error is reported. */
+  answered<T = void>(request: string | ServiceRequest, step: (value: T) => void = () => {}): AnsweredErrorFirst<T> {
+    const { service, operation, failed, ...details } = typeof request === 'string' ? { service: request } : request;
+    const name = operation ?? currentCall()?.name;
+    return continued(this, (error?: ServiceError, value?: T) => {
+      if (!error) {
+        step(value as T);
+        return;
+      }
+      failed?.(error);
+      this.report(CZUKError.getNewInstance(error.resultCode, error.comment, service, name), details);
+    });
+  }
+
+  /** The same for a web service that answers (value, error). */
+  answeredValueFirst<T>(request: string | ServiceRequest, step: (value: T) => void): Answered<T> {
+    const answered = this.answered(request, step);
+    return (value, error) => answered(error, value);
   }
 
   /** A step that hears an event. It counts as succeeded, and what fails in it stays in the manager. */
@@ -112,32 +195,6 @@ export abstract class CManager<
     return guard(this, name, handle, { report: 'record', answer: true, ...options });
   }
 
-  protected reportReady(ready: boolean): void {
-    this.#root.systemManager.setManagerReady(this.#row.readiness, ready);
-  }
-
-  /**
-   * Follows the connection. `userChanged` is true when somebody else signs in than last time: what was kept of the last
-   * user is dropped then, while it survives a break or a new login of the same one.
-   */
-  protected followConnection(
-    connected: (event: ConnectSuccess, userChanged: boolean) => void,
-    disconnected: (event: Disconnect) => void = () => this.reportReady(false),
-    priority?: number,
-  ): void {
-    const { connectManager } = this.#root;
-    const follow = <K extends keyof ConnectionEvents>(event: K, step: (...args: ConnectionEvents[K]) => void) =>
-      connectManager.subscribe(this, event, this.handler(event, step, { report: 'log' }), undefined, priority);
-    follow('onConnectionMgr_ConnectSuccess', (event) => {
-      // Two companies may know different people by one name.
-      const user = `${event.useridZuk ?? event.useridQad}@${connectManager.loginParams.server}`;
-      const userChanged = this.#lastUser !== undefined && user !== this.#lastUser;
-      this.#lastUser = user;
-      connected(event, userChanged);
-    });
-    follow('onConnectionMgr_Disconnect', disconnected);
-  }
-
   /** The operation frame's way to report what an operation of this manager threw. */
   operationFailed({ message, call }: Failure): void {
     const error = CCATCHError.getNewInstance(message);
@@ -147,6 +204,33 @@ export abstract class CManager<
       nameCalled(error);
       this.#errors[0]?.displayError(error, call.requestId, this);
     } else this.report(error);
+  }
+
+  // The connection
+
+  reportReady(ready: boolean): void {
+    this.#root.systemManager.setManagerReady(this.#row.readiness, ready);
+  }
+
+  /** Follows the connection. `isFirst` is true at the first connection of each user, and false after his breaks and new logins. */
+  followConnection(
+    connected: (event: ConnectSuccess, isFirst: boolean) => void,
+    disconnected: (event: Disconnect) => void = () => this.reportReady(false),
+    { priority, report = 'log' }: Following = {},
+  ): void {
+    const { connectManager } = this.#root;
+    const follow = <K extends keyof ConnectionEvents>(event: K, step: (...args: ConnectionEvents[K]) => void) =>
+      connectManager.subscribe(this, event, this.handler(event, step, { report }), undefined, priority);
+    let isFirst = true;
+    this.#library.user.onChange(this, () => {
+      isFirst = true;
+    });
+    follow('onConnectionMgr_ConnectSuccess', (event) => {
+      const wasFirst = isFirst;
+      isFirst = false;
+      connected(event, wasFirst);
+    });
+    follow('onConnectionMgr_Disconnect', disconnected);
   }
 }
 

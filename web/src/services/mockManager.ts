@@ -1,10 +1,11 @@
 import { currentCall } from '../infrastructure/calls';
 import { memberNames } from '../infrastructure/events';
 import { logger } from '../infrastructure/logging';
-import type { ManagerRoot } from './manager';
 
 /** What a mock needs of the root: somebody to tell that it is ready. */
-type MockRoot = Pick<ManagerRoot, 'systemManager'>;
+interface MockRoot {
+  readonly systemManager: { setManagerReady(name: string, ready: boolean): void };
+}
 
 /** Holds the slot of a manager that this front end doesn't start. Whoever calls anything else on it has not asked the restrictions. */
 export class MockManager {

@@ -1,4 +1,4 @@
-import { CEventDispatcher, events_config } from '../infrastructure/events';
+import { CEventDispatcher, event, events_config } from '../infrastructure/events';
 import { type FrontEnd, frontEnd } from '../infrastructure/frontEnds';
 import { CCoreLibrary, type LibraryParameters } from '../infrastructure/library';
 import { logger } from '../infrastructure/logging';
@@ -7,7 +7,14 @@ import { getParam } from './config';
 import { CQORConnectMgr } from './connectionManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { installMock, type MockManager, MockManagers } from './mockManager';
-import { CParticipantManager } from './standIns';
+import {
+  type CommunicationManager,
+  CParticipantManager,
+  type HistoryManager,
+  type LocalSipManager,
+  type NativeInterface,
+  type RoutingManager,
+} from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
 
@@ -29,6 +36,8 @@ type Unit = (root: CQOR, library: CCoreLibrary, deviceName: string | undefined) 
 
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {};
+
+const EVENTS = { onQOR_MiddlewareReady: event() };
 
 const COMMON_SLOTS = ['connectManager', 'participantManager', 'systemManager'] as const;
 
@@ -53,7 +62,7 @@ const CALL_DATA_FILTERS = {
 const WAIT_FOR_FACADE = 200;
 
 /** The one object that holds the whole middleware. Managers reach each other, and the host reaches them, through its slots. */
-export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
+export class CQOR extends CEventDispatcher<typeof EVENTS> {
   readonly applicationType: string;
   readonly UnitTest: boolean;
   infraLibForUniTest: CCoreLibrary | undefined;
@@ -68,14 +77,14 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
   participantManager!: CParticipantManager;
   systemManager!: CSystemManager;
   directorySearchManager!: MockManager;
-  communicationManager!: MockManager;
+  communicationManager!: CommunicationManager | MockManager;
   messagingManager!: MockManager;
-  routingManager!: MockManager;
+  routingManager!: RoutingManager | MockManager;
   meetingManager!: MockManager;
-  historyManager!: MockManager;
+  historyManager!: HistoryManager | MockManager;
   sharingManager!: MockManager;
-  nativeInterface!: MockManager;
-  localSipManager!: MockManager;
+  nativeInterface!: NativeInterface | MockManager;
+  localSipManager!: LocalSipManager | MockManager;
   presentationManager!: MockManager;
   supervisionManager!: MockManager;
   managerAssistantManager!: MockManager;
@@ -92,7 +101,7 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
   #isReady = false;
 
   constructor(start: StartParameters) {
-    super(['onQOR_MiddlewareReady']);
+    super(EVENTS);
     (globalThis as { g_qor?: CQOR }).g_qor = this;
     this.#start = start;
     this.#traits = frontEnd(start.zukAccess);
@@ -255,12 +264,10 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
     return Object.hasOwn(this.#library, name) ? this.#library[name as keyof CCoreLibrary] : undefined;
   }
 
-  /** A manager that may not have been started: nothing then. Of one that isn't built yet the caller says what it asks. */
-  startedManager<S extends ManagerSlot>(slot: S): Exclude<CQOR[S], MockManager> | undefined;
-  startedManager<T extends object>(slot: ManagerSlot): T | undefined;
-  startedManager(slot: ManagerSlot): object | undefined {
+  /** A manager that may not have been started, or that the server doesn't serve: nothing then. */
+  startedManager<S extends ManagerSlot>(slot: S): Exclude<CQOR[S], MockManager> | undefined {
     const restriction = this.systemManager.interfaceServicesRestrictions[MANAGERS[slot].readiness];
-    return restriction?.accessibleInterface ? this[slot] : undefined;
+    return restriction?.accessibleInterface ? (this[slot] as Exclude<CQOR[S], MockManager>) : undefined;
   }
 
   /** Whether this application places and takes calls through a SIP stack of its own. */
@@ -269,7 +276,7 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
       case 'always':
         return true;
       case 'withDevice':
-        return !!this.startedManager<{ localDeviceNumber?: string }>('localSipManager')?.localDeviceNumber;
+        return !!this.startedManager('localSipManager')?.localDeviceNumber;
       case 'byDevice':
         return this.#usesSoftphone();
       default:
@@ -284,7 +291,7 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
       ? localParticipant.getDataOfThisDevice(localParticipant.mainDevice)
       : undefined;
     if (device?.type === 'SOFTPHONE' && device.subType === 'SIP_Extension') return true;
-    const routing = this.startedManager<RoutingMode>('routingManager');
+    const routing = this.startedManager('routingManager');
     return routing?.getPersonalComputerMode() === 'NOMADIC_SIP' && routing.isComputerRoutingModeSelected();
   }
 
@@ -303,11 +310,6 @@ export class CQOR extends CEventDispatcher<{ onQOR_MiddlewareReady: [] }> {
     const { alias } = MANAGERS[slot] as ManagerRow;
     Object.assign(this, { [slot]: manager }, alias && { [alias]: manager });
   }
-}
-
-interface RoutingMode {
-  getPersonalComputerMode(): string;
-  isComputerRoutingModeSelected(): boolean;
 }
 
 function isStartable(name: string): name is ManagerSlot {

@@ -1,3 +1,4 @@
+import { type CEventDispatcher, event } from '../infrastructure/events';
 import type { CCoreLibrary } from '../infrastructure/library';
 import type { Device } from '../infrastructure/ZUK/account';
 import type { ErrorPayload } from './errorsHandler';
@@ -5,6 +6,40 @@ import { CManager } from './manager';
 import type { CQOR } from './qor';
 
 /** Stand-ins for managers that aren't built yet. Each offers what is asked of it so far, and goes when the real one comes. */
+
+export interface CommunicationManager {
+  init(): void;
+  releaseAllLocalSipCommunicationsAndPresentations(): void;
+  isNomadic_sipModeCurrentlyUsed(): boolean;
+}
+
+const ROUTING_EVENTS = { onRoutingMgr_SetRoutesSuccess: event(), onRoutingMgr_SetRoutesError: event() };
+
+export interface RoutingManager extends CEventDispatcher<typeof ROUTING_EVENTS> {
+  init(): void;
+  getPersonalComputerMode(): string;
+  isComputerRoutingModeSelected(): boolean;
+  pleaseStopNomadic_sipMode(): void;
+}
+
+export interface HistoryManager {
+  init(): void;
+  setStorageTableNameOfHistoryIM(server: string | undefined, user: string | undefined): void;
+  purgeLocalStorageHistoryIM(): void;
+}
+
+export interface NativeInterface {
+  init(): void;
+  stopMiniUA(requestId: string): void;
+}
+
+export interface LocalSipManager {
+  init(): void;
+  readonly localDeviceNumber: string | undefined;
+  setStorageTableNameOfDM(server: string | undefined): void;
+  purgeLocalStorageDeviceManagement(): void;
+  loadDeviceManagementFromLocalStorage(): void;
+}
 
 /** The signed-in user, with his devices. */
 export interface LocalParticipant {
@@ -17,11 +52,13 @@ export interface LocalParticipant {
   getDataOfThisDevice(deviceId: string | undefined): Device | undefined;
 }
 
-export class CParticipantManager extends CManager<{ onParticipantMgr_ErrorOccurred: [ErrorPayload] }, CQOR> {
+const EVENTS = { onParticipantMgr_ErrorOccurred: event<[ErrorPayload]>() };
+
+export class CParticipantManager extends CManager<typeof EVENTS> {
   readonly localParticipant: LocalParticipant;
 
   constructor(root: CQOR, library: CCoreLibrary) {
-    super(root, 'participantManager', ['onParticipantMgr_ErrorOccurred']);
+    super(root, library, 'participantManager', EVENTS);
     const { server } = library;
     const zuk = () => library.zukProtocol;
     this.localParticipant = {

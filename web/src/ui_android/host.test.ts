@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { type RecordingHost, startLog, startPlatform } from '../../../dev/testing';
-import { CEventDispatcher } from '../infrastructure/events';
+import { CEventDispatcher, event } from '../infrastructure/events';
 import { installMock, MockManager } from '../services/mockManager';
 import { CDispatcherGap } from './dispatcherGap';
 import { CNativeApplication } from './nativeApplication';
@@ -10,15 +10,17 @@ beforeEach(async () => {
   ({ host } = await startLog());
 });
 
-class Call extends CEventDispatcher<{ ended: [string] }> {
+const CALL_EVENTS = { ended: event<[string]>() };
+class Call extends CEventDispatcher<typeof CALL_EVENTS> {
   constructor(readonly id: string) {
-    super(['ended']);
+    super(CALL_EVENTS);
   }
 }
-class Manager extends CEventDispatcher<{ created: [Call, string?]; plain: [object] }> {
+const EVENTS = { created: event<[Call, string?]>(), plain: event<[object]>() };
+class Manager extends CEventDispatcher<typeof EVENTS> {
   readonly calls: Record<string, Call> = {};
   constructor() {
-    super(['created', 'plain']);
+    super(EVENTS);
   }
 }
 

@@ -1,4 +1,4 @@
-import { CEventDispatcher } from '../events';
+import { type AnyEvents, CEventDispatcher } from '../events';
 
 export interface Notice {
   code: string;
@@ -22,7 +22,7 @@ export interface Topics {
 
 /** Where the session core and its clients announce their results. */
 export class Hub {
-  readonly #bus = new CEventDispatcher([]);
+  readonly #bus = new CEventDispatcher<AnyEvents>({});
 
   /** Declares a topic, before its first use. */
   add(topic: keyof Topics): void {

@@ -16,6 +16,9 @@ export interface LogOptions {
   ajax: boolean;
 }
 
+/** A line, or what makes it: for one that costs something and that the level may drop. */
+export type LogText = string | (() => string);
+
 type Channel = 'log' | 'info' | 'debug' | 'warn' | 'error';
 interface Level {
   readonly rank: number;
@@ -84,22 +87,22 @@ export class CQORLogger {
     else this.#threshold = THRESHOLDS[level] ?? ALL;
   }
 
-  trace(category: string | undefined, message: string): void {
+  trace(category: string | undefined, message: LogText): void {
     this.#log(TRACE, category, message);
   }
-  debug(category: string | undefined, message: string): void {
+  debug(category: string | undefined, message: LogText): void {
     this.#log(DEBUG, category, message);
   }
-  info(category: string | undefined, message: string): void {
+  info(category: string | undefined, message: LogText): void {
     this.#log(INFO, category, message);
   }
-  warn(category: string | undefined, message: string): void {
+  warn(category: string | undefined, message: LogText): void {
     this.#log(WARN, category, message);
   }
-  error(category: string | undefined, message: string): void {
+  error(category: string | undefined, message: LogText): void {
     this.#log(ERROR, category, message);
   }
-  fatal(category: string | undefined, message: string): void {
+  fatal(category: string | undefined, message: LogText): void {
     this.#log(FATAL, category, message);
   }
   /** Passes whatever the threshold is. */
@@ -151,14 +154,16 @@ export class CQORLogger {
     return text.includes('onConnectionMgr_ConnectSuccess');
   }
 
-  #log(level: Level, category: string | undefined, message: string): void {
+  #log(level: Level, category: string | undefined, message: LogText): void {
     if (this.#pending) {
-      this.#pending.push(() => this.#log(level, category, message));
+      const now = typeof message === 'function' ? message() : message;
+      this.#pending.push(() => this.#log(level, category, now));
       return;
     }
     if (level.rank < this.#threshold) return;
     const caller = this.#replaying ? undefined : currentCall()?.name;
-    const text = maskText(caller ? `${caller}(...) - ${message}` : message);
+    const line = typeof message === 'function' ? message() : message;
+    const text = maskText(caller ? `${caller}(...) - ${line}` : line);
     for (const output of this.#outputs) {
       // A live session id may serve as the log's own.
       const sessionId = this.#sessionId && maskText(this.#sessionId);

@@ -5,6 +5,5 @@ export {
   type ConferencePhone,
   CQORSettings,
   type LocalUserSettings,
-  type SettingsEvents,
   type VideoProfile,
 } from './settings';

@@ -1,20 +1,22 @@
-import { CEventDispatcher } from '../events';
+import { CEventDispatcher, event } from '../events';
 import type { Value } from './messages';
 import type { CQORServer } from './server';
 
-export interface LoginEvents {
-  onLogin: [isReconnect: boolean];
-  onLogout: [reason?: string, errno?: Value];
-  onLoginInProgress: [info: string];
-  onLoginError: [reason?: Value, code?: Value];
-}
+const EVENTS = {
+  onLogin: event<[isReconnect: boolean]>(),
+  onLogout: event<[reason?: string, errno?: Value]>(),
+  onLoginInProgress: event<[info: string]>(),
+  onLoginError: event<[reason?: Value, code?: Value]>(),
+};
+
+export type LoginEvents = typeof EVENTS;
 
 /** Whether the session server knows the user, and why not. */
 export class CLoginManager extends CEventDispatcher<LoginEvents> {
   isLoggedIn = false;
 
   constructor(server: CQORServer) {
-    super(['onLogin', 'onLogout', 'onLoginInProgress', 'onLoginError']);
+    super(EVENTS);
     server.subscribe(this, 'LoginSucceeded', () => {
       this.isLoggedIn = true;
       this.dispatch('onLogin', [server._isReconnect]);

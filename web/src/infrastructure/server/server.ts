@@ -1,6 +1,6 @@
 import { platform, type XmlDocument } from '../../platform';
 import type { CDebug } from '../debug';
-import { CEventDispatcher } from '../events';
+import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
 import { CNetwork, encodeForm, type FormValue, type GuestParameters, type HostPipe, type PublicInfo } from '../network';
 import { operation } from '../operation';
@@ -12,18 +12,19 @@ import { CQORSettings } from './settings';
 /** The fields of a command, in order. */
 export type CommandArguments = Record<string, FormValue | readonly FormValue[]>;
 
-export interface ServerEvents extends PipeMessages {
+/** The server itself declares the others: its first message names those that it sends. */
+const EVENTS = {
+  SetAllowedMessages: event<PipeMessages['SetAllowedMessages']>(),
+  Initialize: event<PipeMessages['Initialize']>(),
+  LoginInProgress: event<PipeMessages['LoginInProgress']>(),
   /** Before a command leaves: "bix" goes to the conferencing interface, "event" to the session server itself. */
-  onSend: [api: 'event' | 'bix', action: string, args: CommandArguments];
+  onSend: event<[api: 'event' | 'bix', action: string, args: CommandArguments]>(),
   /** After the callback of a conferencing command. */
-  onSendComplete: [
-    api: 'bix',
-    action: string,
-    args: CommandArguments,
-    document: XmlDocument | undefined,
-    success: boolean,
-  ];
-}
+  onSendComplete:
+    event<[api: 'bix', action: string, args: CommandArguments, document: XmlDocument | undefined, success: boolean]>(),
+};
+
+export type ServerEvents = PipeMessages & typeof EVENTS;
 
 type LogFunction = (line: string) => void;
 
@@ -49,14 +50,12 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
   #network: CNetwork;
 
   constructor(debug?: CDebug) {
-    super(['SetAllowedMessages', 'onSend', 'onSendComplete'], true);
+    super(EVENTS, true);
     this.settings = new CQORSettings(this);
     this.subscribe(this, 'SetAllowedMessages', (...names) => {
       for (const name of names) this.addEvent(name);
       return true;
     });
-    this.addEvent('Initialize');
-    this.addEvent('LoginInProgress');
     // The login manager, which comes before, tells the value that held until now.
     const onLoginSucceeded = () => {
       this._isReconnect = true;

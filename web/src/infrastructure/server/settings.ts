@@ -1,6 +1,6 @@
 import type { XmlDocument } from '../../platform';
 import { keyedRecord } from '../data';
-import { CEventDispatcher } from '../events';
+import { CEventDispatcher, event } from '../events';
 import { CFederatedServer } from '../federation';
 import { logger } from '../logging';
 import { guard } from '../operation';
@@ -11,10 +11,10 @@ import { find } from '../xmlReader';
 import type { PipeMessages, Value } from './messages';
 import type { CQORServer } from './server';
 
-export interface SettingsEvents {
-  onSettingsChange: [settings: CQORSettings];
-  onSetVideoProfile: [profile: VideoProfile];
-}
+const EVENTS = {
+  onSettingsChange: event<[settings: CQORSettings]>(),
+  onSetVideoProfile: event<[profile: VideoProfile]>(),
+};
 
 export interface VideoProfile {
   endpoint?: string;
@@ -75,7 +75,7 @@ type Rules<K extends string> = Partial<Record<K, string>>;
  * What the server tells of itself and of the user's surroundings. The pairs of its preferences become members under their
  * own names, as `max_im_length` does.
  */
-export class CQORSettings extends withSettings(CEventDispatcher<SettingsEvents>) {
+export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) {
   username: string | undefined;
   qadBuild = [0, 0, 0, 0];
   /** Whole seconds since 1970 UTC. */
@@ -107,7 +107,7 @@ export class CQORSettings extends withSettings(CEventDispatcher<SettingsEvents>)
   #clockAtLogin = Number.NaN;
 
   constructor(server: CQORServer) {
-    super(['onSettingsChange', 'onSetVideoProfile']);
+    super(EVENTS);
     this.#server = server;
     const hear = <K extends keyof PipeMessages>(message: K, step: (...args: PipeMessages[K]) => void) =>
       server.subscribe(this, message, (...args) => {

@@ -7,10 +7,11 @@ import { operation } from '../../infrastructure/operation';
 import { keepSecret, maskAddress, maskData } from '../../infrastructure/secrets';
 import { platform } from '../../platform';
 import { type ConnectionMode, getParam, getUrlVars, setParam } from '../config';
-import type { ConnectionEvents } from '../connectionEvents';
+import { EVENTS } from '../connectionEvents';
 import { CBADParameterError, type CErrorInterface, CQADError, CZUKError } from '../errorsHandler';
 import { CManager } from '../manager';
 import type { CQOR } from '../qor';
+import type { RoutingManager } from '../standIns';
 import { Connection } from './connection';
 import { deleteAllCookies, deleteBrowserCookies, getDomainOfCookies } from './cookies';
 import { SessionChannel } from './sessionServer';
@@ -55,7 +56,7 @@ const CONNECTION_TYPES: Readonly<Record<string, string>> = {
 };
 
 /** Logs the user in to the web services and the session server, keeps him connected, and tells every other manager. */
-export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
+export class CQORConnectMgr extends CManager<typeof EVENTS> {
   readonly middlewareVersion = VERSION;
   readonly QadConnectionStateType = QadConnectionStateType;
   readonly ZukConnectionStateType = ZukConnectionStateType;
@@ -78,7 +79,6 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   declare idZukRestLocatorsLoadFailed: number | undefined;
   declare idQadLoginInProgress: number | undefined;
   declare idFrameworkAccountInfoChanged: number | undefined;
-  readonly #library: CCoreLibrary;
   readonly #connection: Connection;
   readonly #webServices: WebServiceChannel;
   readonly #sessionServer: SessionChannel;
@@ -88,19 +88,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   #isKeepAliveOff = false;
 
   constructor(root: CQOR, library: CCoreLibrary) {
-    super(root, 'connectManager', [
-      'onConnectionMgr_ConnectSuccess',
-      'onConnectionMgr_Disconnect',
-      'onConnectionMgr_ConnectError',
-      'onConnectionMgr_ServersInfosLoaded',
-      'onConnectionMgr_ServerReachable',
-      'onConnectionMgr_ServerUnreachable',
-      'onConnectionMgr_ErrorOccurred',
-      'onConnectionMgr_GetMiddlewareVersionSuccess',
-      'onConnectionMgr_MessageUiTest',
-      'onConnectionMgr_QORWebInstanceAlreadyExists',
-    ]);
-    this.#library = library;
+    super(root, library, 'connectManager', EVENTS);
     this.#connection = new Connection(this, root, library, frontEnd(root.applicationType));
     this.#webServices = new WebServiceChannel(this.#connection, () => this.#sessionServer.loginToQad());
     this.#sessionServer = new SessionChannel(this.#connection, () => this.#webServices.stop());
@@ -156,7 +144,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     };
     if (!this.#connection.isUndisturbed(announce)) return;
     if (logger.getSessionId() !== username) logger.setSessionId(username);
-    this.#library.enableLibLogging('logger', false);
+    this.library.enableLibLogging('logger', false);
     this.#connection.kerberosName = undefined;
     this.#setServer(server, publicInfo);
     logger.info(this.logCategory, `login of ${username} : ${JSON.stringify(maskData(publicInfo))} ${server}`);
@@ -164,7 +152,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (publicInfo?.password && isEncoded) {
       Object.assign(publicInfo, { password: decodeURIComponent(publicInfo.password) });
     }
-    const domain = this.#library.zukProtocol.getUrlParamDomain();
+    const domain = this.library.zukProtocol.getUrlParamDomain();
     this.loginParams = { server: domain, username, password: plain, publicInfo };
     this.getServers(domain, publicInfo, false);
   }
@@ -174,7 +162,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     keepSecret(fwSessionId);
     const { traits } = this.#connection;
     if (traits.erasesCookies === 'page') deleteAllCookies();
-    this.#library.enableLibLogging('logger', false);
+    this.library.enableLibLogging('logger', false);
     const access = JSON.stringify(maskData(publicInfo));
     logger.info(this.logCategory, `single sign-on of ${kerberosName} : ${access} ${server}`);
     if (!this.#settleLogout()) return;
@@ -185,7 +173,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (!this.#beginLogin()) return;
     this.#connection.kerberosName = kerberosName;
     this.#setServer(server, publicInfo);
-    const domain = this.#library.zukProtocol.getUrlParamDomain();
+    const domain = this.library.zukProtocol.getUrlParamDomain();
     this.loginParams = { server: domain, kerberosSessionId: fwSessionId };
     this.getServers(domain, publicInfo, false);
   }
@@ -235,7 +223,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     logger.info(this.logCategory, `connection mode : ${JSON.stringify(this.#connection.mode)}`);
     this.isSurvivabilityMode = false;
     const { username } = this.loginParams;
-    this.#connection.nameTables(this.#library.zukProtocol.getUrlParamDomain(), username);
+    this.#connection.nameTables(this.library.zukProtocol.getUrlParamDomain(), username);
     this.#startOnStoredData(username, true);
   }
 
@@ -262,7 +250,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     deleteAllCookies();
     const domain = getDomainOfCookies();
     if (domain) deleteAllCookies(domain);
-    this.#library.enableLibLogging('logger', false);
+    this.library.enableLibLogging('logger', false);
     logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
     const isAnybodyThere = this.#webServices.isInUse || isLive(this.qadConnectionState);
     const isToLogOut = isAnybodyThere && !this.#connection.logout.wasAsked;
@@ -279,7 +267,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       join();
       return;
     }
-    const { rules } = this.#library.localUser.phones;
+    const { rules } = this.library.localUser.phones;
     const joinByPhone = this.#connection.whileCurrent(() => {
       confParams.phone = rules.apply(confParams.phone as string);
       join();
@@ -291,8 +279,8 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   @operation('requestId')
   loginSipOnly(requestId?: string): void {
     this.root.participantManager.restoreLocalParticipant(requestId);
-    this.#library.buddies.restoreFavouritesLocalStorage();
-    this.root.startedManager<StoredSoftphone>('localSipManager')?.loadDeviceManagementFromLocalStorage?.();
+    this.library.buddies.restoreFavouritesLocalStorage();
+    this.root.startedManager('localSipManager')?.loadDeviceManagementFromLocalStorage();
   }
 
   /**
@@ -331,8 +319,8 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (!server) return;
     const url = `https://${server}`;
     setParam('serverUrl', url);
-    this.#library.server.setNetworkDomain(url, publicInfo);
-    this.#library.zukProtocol.setUrlParamDomain(server);
+    this.library.server.setNetworkDomain(url, publicInfo);
+    this.library.zukProtocol.setUrlParamDomain(server);
   }
 
   #refusesToContinue(name: string): boolean {
@@ -372,8 +360,8 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
       const { mode } = this.#connection;
       setParam('loginParams', { ...this.loginParams });
       if (!mode.zuk && mode.qad) this.#sessionServer.signIn(username, password);
-      else if (kerberosSessionId) this.#library.zukProtocol.startKerberos(server, kerberosSessionId);
-      else this.#library.zukProtocol.start(server, username, password, publicInfo);
+      else if (kerberosSessionId) this.library.zukProtocol.startKerberos(server, kerberosSessionId);
+      else this.library.zukProtocol.start(server, username, password, publicInfo);
     };
     this.#connection.handler('login', start, 'login')();
   }
@@ -384,12 +372,12 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   logout(): void {
     if (this.#finishLogout) return;
     this.#dropPlans();
-    const communications = this.root.startedManager<Communications>('communicationManager');
+    const communications = this.root.startedManager('communicationManager');
     communications?.releaseAllLocalSipCommunicationsAndPresentations();
-    const routing = this.root.startedManager<Routing>('routingManager');
+    const routing = this.root.startedManager('routingManager');
     if (this.#connection.traits.movesPhone && communications && routing) {
       if (this.root.participantManager.localParticipant.isPyxDesksharingUser()) {
-        this.root.startedManager<MiniUserAgent>('nativeInterface')?.stopMiniUA('QOR_MDW_CnxMgr_EndLogout');
+        this.root.startedManager('nativeInterface')?.stopMiniUA('QOR_MDW_CnxMgr_EndLogout');
       }
       if (communications.isNomadic_sipModeCurrentlyUsed()) {
         this.#givePhoneBack(routing);
@@ -400,7 +388,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   }
 
   /** The logout goes on with the routing manager's answer, or without one after a while. */
-  #givePhoneBack(routing: Routing): void {
+  #givePhoneBack(routing: RoutingManager): void {
     const events = ['onRoutingMgr_SetRoutesSuccess', 'onRoutingMgr_SetRoutesError'] as const;
     const finish = () => {
       this.#finishLogout = undefined;
@@ -530,7 +518,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (!this.#isKeepAliveOff && this.#refusesKeepAlive('enable')) return;
     this.#isKeepAliveOff = false;
     this.#sessionServer.resume();
-    this.#library.zukProtocol.restoreAndDoKeepAlive();
+    this.library.zukProtocol.restoreAndDoKeepAlive();
   }
 
   @operation({ report: 'record' })
@@ -538,7 +526,7 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     if (this.#refusesKeepAlive('disable')) return;
     this.#isKeepAliveOff = true;
     this.#sessionServer.suspend();
-    this.#library.zukProtocol.breakAndDoNotRestartKeepAlive();
+    this.library.zukProtocol.breakAndDoNotRestartKeepAlive();
   }
 
   /** Tries both channels, some time after the phone's network has changed. */
@@ -555,8 +543,8 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
     }
     const check = () => {
       if (isLoggingInAgain(this.zukConnectionState)) return;
-      this.#library.zukProtocol.doKeepAliveZUK();
-      this.#library.server.doKeepAliveQAD(() => logger.info(this.logCategory, 'the session server has been tried'));
+      this.library.zukProtocol.doKeepAliveZUK();
+      this.library.server.doKeepAliveQAD(() => logger.info(this.logCategory, 'the session server has been tried'));
     };
     networkTimer._setTimeout(this.#connection.handler('checkNetworkConnection', check), NETWORK_CHECK_DELAY);
   }
@@ -592,17 +580,17 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   /** True while the server is reached through its public address. */
   @operation({ answer: false })
   isRemoteWorker(): boolean {
-    return this.#library.zukProtocol.isRemoteWorker();
+    return this.library.zukProtocol.isRemoteWorker();
   }
 
   @operation('type')
   getZukUrl(type?: string): string | undefined {
-    return this.#library.zukProtocol.getZukUrl(type);
+    return this.library.zukProtocol.getZukUrl(type);
   }
 
   @operation('type')
   getQadUrl(type?: string): string | undefined {
-    return this.#library.zukProtocol.getQadUrl(type);
+    return this.library.zukProtocol.getQadUrl(type);
   }
 
   isQadConnected(): boolean {
@@ -625,24 +613,4 @@ export class CQORConnectMgr extends CManager<ConnectionEvents, CQOR> {
   purgeLocalStorageKerberos(): void {
     this.#connection.tables.purgeKerberos();
   }
-}
-
-interface StoredSoftphone {
-  loadDeviceManagementFromLocalStorage?(): void;
-}
-
-interface Communications {
-  releaseAllLocalSipCommunicationsAndPresentations(): void;
-  isNomadic_sipModeCurrentlyUsed(): boolean;
-}
-
-interface Routing {
-  subscribe(thisObj: object, event: string, callback: () => boolean): number | undefined;
-  unsubscribe(event: string, id: number | undefined): void;
-  unsubscribeAll(includeChildren: boolean): void;
-  pleaseStopNomadic_sipMode(): void;
-}
-
-interface MiniUserAgent {
-  stopMiniUA(requestId: string): void;
 }

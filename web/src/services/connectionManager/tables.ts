@@ -1,3 +1,4 @@
+import { freshTime } from '../../infrastructure/ids';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import type { CQOR } from '../qor';
@@ -25,8 +26,8 @@ export class UserTables {
     participantManager.setStorageTableNameOfNonFavourites(server, user);
     this.#library.buddies.setStorageTableNameOfFavourites(server, user);
     this.#history?.setStorageTableNameOfHistoryIM(server, user);
-    this.#softphone?.setStorageTableNameOfDM?.(server);
-    participantManager.restoreLocalStorageDialingRule(user, `QOR_MDW_DialingRule_${Date.now()}`);
+    this.#softphone?.setStorageTableNameOfDM(server);
+    participantManager.restoreLocalStorageDialingRule(user, `QOR_MDW_DialingRule_${freshTime()}`);
   }
 
   purge(user: string | undefined): void {
@@ -34,7 +35,7 @@ export class UserTables {
     this.#root.participantManager.purgeLocalStorage(user);
     this.#library.buddies.purgeFavouritesLocalStorage();
     this.#history?.purgeLocalStorageHistoryIM();
-    this.#softphone?.purgeLocalStorageDeviceManagement?.();
+    this.#softphone?.purgeLocalStorageDeviceManagement();
   }
 
   nameKerberos(server: string | undefined): void {
@@ -77,21 +78,11 @@ export class UserTables {
     return this.#kerberosTable as string;
   }
 
-  get #history(): HistoryTables | undefined {
-    return this.#root.startedManager<HistoryTables>('historyManager');
+  get #history() {
+    return this.#root.startedManager('historyManager');
   }
 
-  get #softphone(): SoftphoneTables | undefined {
-    return this.#root.startedManager<SoftphoneTables>('localSipManager');
+  get #softphone() {
+    return this.#root.startedManager('localSipManager');
   }
-}
-
-interface HistoryTables {
-  setStorageTableNameOfHistoryIM(server: string | undefined, user: string | undefined): void;
-  purgeLocalStorageHistoryIM(): void;
-}
-
-interface SoftphoneTables {
-  setStorageTableNameOfDM?(server: string | undefined): void;
-  purgeLocalStorageDeviceManagement?(): void;
 }

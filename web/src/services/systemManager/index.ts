@@ -1,5 +1,6 @@
 import { deepCopy, equals } from '../../infrastructure/data';
 import { digits, MONTHS } from '../../infrastructure/dates';
+import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { messageOf, operation } from '../../infrastructure/operation';
@@ -44,18 +45,19 @@ export interface CollaborationServer {
   subType?: string;
 }
 
-export interface SystemEvents {
-  onSystemMgr_dialingRulesPositioned: [{ dialingRules: Partial<DialingRule> }];
-  onSystemMgr_presentationsTypesChange: [{ presentationsTypesAllowed: Partial<Record<FileType, boolean>> }];
-  onSystemMgr_maxConferenceDurationChange: [{ maximumConferenceDuration: Partial<Record<DurationKind, number>> }];
-  onSystemMgr_meetingPasswordPolicyChange: [{ meetingPassword: MeetingPasswordPolicy }];
-  onSystemMgr_systemParametersChange: [{ parameters: SystemParameters }];
-  onSystemMgr_ErrorOccurred: [ErrorPayload];
-  onSystemMgr_initApplication: [{ key: string }];
-  onSystemMgr_servicesInterfaceRestrictions: [{ servicesInterfaceRestrictions: Restrictions }];
-  onSystemMgr_downloadImageLoaded: [{ pictureObjUrl: string; requestId?: string }];
-  onSystemMgr_serversLoaded: [{ servers: CollaborationServer[]; requestId?: string }];
-}
+const EVENTS = {
+  onSystemMgr_dialingRulesPositioned: event<[{ dialingRules: Partial<DialingRule> }]>(),
+  onSystemMgr_presentationsTypesChange: event<[{ presentationsTypesAllowed: Partial<Record<FileType, boolean>> }]>(),
+  onSystemMgr_maxConferenceDurationChange:
+    event<[{ maximumConferenceDuration: Partial<Record<DurationKind, number>> }]>(),
+  onSystemMgr_meetingPasswordPolicyChange: event<[{ meetingPassword: MeetingPasswordPolicy }]>(),
+  onSystemMgr_systemParametersChange: event<[{ parameters: SystemParameters }]>(),
+  onSystemMgr_ErrorOccurred: event<[ErrorPayload]>(),
+  onSystemMgr_initApplication: event<[{ key: string }]>(),
+  onSystemMgr_servicesInterfaceRestrictions: event<[{ servicesInterfaceRestrictions: Restrictions }]>(),
+  onSystemMgr_downloadImageLoaded: event<[{ pictureObjUrl: string; requestId?: string }]>(),
+  onSystemMgr_serversLoaded: event<[{ servers: CollaborationServer[]; requestId?: string }]>(),
+};
 
 const OFFICE_TYPES = ['ppt', 'xls', 'doc', 'pptx', 'xlsx', 'docx'] as const;
 const BASIC_TYPES = ['pdf', 'jpeg', 'jpg', 'gif', 'png'] as const;
@@ -68,7 +70,7 @@ const SIX_MONTHS = 16_070_400;
 const ONE_DAY = 86_400;
 
 /** Knows which managers there are and when all are ready, what the server allows, and the server-wide parameters. */
-export class CSystemManager extends CManager<SystemEvents, CQOR> {
+export class CSystemManager extends CManager<typeof EVENTS> {
   readonly managers_status: Record<string, { startCompleted?: boolean }> = Object.fromEntries(
     READINESS_NAMES.map((name) => [name, { startCompleted: name === 'systemManager' || undefined }]),
   );
@@ -78,26 +80,13 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
   dialingRules: Partial<DialingRule> = {};
   readonly presentationsTypesAllowed: Partial<Record<FileType, boolean>>;
   readonly maximumConferenceDuration: Partial<Record<DurationKind, number>> = {};
-  readonly #library: CCoreLibrary;
   /** Whose conferencing settings were asked, and where. */
   #conferencingAskedFor: string | undefined;
   #lastSent: object | undefined;
 
   constructor(root: CQOR, library: CCoreLibrary) {
-    super(root, 'systemManager', [
-      'onSystemMgr_dialingRulesPositioned',
-      'onSystemMgr_presentationsTypesChange',
-      'onSystemMgr_maxConferenceDurationChange',
-      'onSystemMgr_meetingPasswordPolicyChange',
-      'onSystemMgr_systemParametersChange',
-      'onSystemMgr_ErrorOccurred',
-      'onSystemMgr_initApplication',
-      'onSystemMgr_servicesInterfaceRestrictions',
-      'onSystemMgr_downloadImageLoaded',
-      'onSystemMgr_serversLoaded',
-    ]);
+    super(root, library, 'systemManager', EVENTS);
     logger.info(this.logCategory, 'Starting of systemManager ..');
-    this.#library = library;
     const { max_im_length, qadBuild, jeb_version } = library.server.settings;
     this.systemParameters = { max_im_length, qadBuild, jeb_version };
     const { presentations_allowed, basic_presentations_allowed } = library.localUser.prefs;
@@ -111,7 +100,7 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
     for (const name of STARTABLE_MANAGERS) this.#restriction(name).accessibleInterface = this.#isStarted(name);
     logger.info(this.logCategory, 'CSystemManager::init() init successfull for CSystemManager !');
 
-    const { server, localUser, communicationsLog } = this.#library;
+    const { server, localUser, communicationsLog } = this.library;
     const { connectManager } = this.root;
     // The first to hear of a connection, so that the others' loading finds the longer time-out; the last to hear of the log.
     const first = 1;
@@ -153,13 +142,13 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
   @operation()
   getBixGlobalSettings(): void {
     logger.debug(this.logCategory, 'Get BIX settings <global>');
-    this.#library.server.settings.get('timezones', this.#onGlobalSettings);
+    this.library.server.settings.get('timezones', this.#onGlobalSettings);
   }
 
   @operation()
   getBixLocalUserSettings(): void {
     logger.debug(this.logCategory, 'Get BIX settings <user>');
-    this.#library.server.settings.getLocalUser(this.#onLocalUserSettings);
+    this.library.server.settings.getLocalUser(this.#onLocalUserSettings);
   }
 
   setDialingRule(dialingRules: Partial<DialingRule>): void {
@@ -244,12 +233,12 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
     logger.info(this.logCategory, `the time-out of web-service requests is set to ${LOADING_TIMEOUT} ms`);
     SOAPProxy.setAjaxRequestsTimeout(LOADING_TIMEOUT);
     // The settings say nothing when another user, server or build comes with the same preferences.
-    if (this.#conferencingAskedFor !== undefined) this.#onServerSettings(this.#library.server.settings);
+    if (this.#conferencingAskedFor !== undefined) this.#onServerSettings(this.library.server.settings);
     const { interfaceServicesRestrictions: servicesInterfaceRestrictions } = this;
     this.announce('onSystemMgr_servicesInterfaceRestrictions', [{ servicesInterfaceRestrictions }]);
     const requestId = requestIdAt(new Date());
     logger.info(this.logCategory, `retrieve servers for collaboration. requestId : ${requestId}`);
-    this.#library.zukProtocol.getServers(this.#onServers, requestId);
+    this.library.zukProtocol.getServers(this.#onServers, requestId);
   });
 
   readonly #onConnectError = this.handler('onConnectError', () => {
@@ -283,7 +272,7 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
     (settings: CQORSettings) => {
       const given = fromSettings(settings);
       // Another user or server has other conferencing settings: what was read of the last ones doesn't hold.
-      const askedFor = `${settings.username}@${this.#library.server.getNetworkDomain()}`;
+      const askedFor = `${settings.username}@${this.library.server.getNetworkDomain()}`;
       const isOther = askedFor !== this.#conferencingAskedFor;
       if (!isOther && !differs(given, this.systemParameters)) {
         const text = 'There is no change on system parameters. No need to dispatch event.';
@@ -329,7 +318,7 @@ export class CSystemManager extends CManager<SystemEvents, CQOR> {
         );
         return;
       }
-      const { phones, conf_audio_password_rules, conf_web_password_rules } = this.#library.server.settings;
+      const { phones, conf_audio_password_rules, conf_web_password_rules } = this.library.server.settings;
       const parameters = Object.assign(this.systemParameters, {
         timezones,
         invitationPhones: invitationPhones(phones),

@@ -1,0 +1,21 @@
+import { guard } from './operation';
+import { Undertaking } from './undertaking';
+
+/**
+ * The user whose data the middleware holds, over breaks, logouts and new logins of his. The connection manager says when
+ * somebody else signs in: whoever keeps something of a user then empties it, in place and without announcing it.
+ * Answers, store reads and timers that serve the user come through `whileCurrent`.
+ */
+export class SignedInUser extends Undertaking {
+  readonly #keepers: (() => void)[] = [];
+
+  /** The step brings its owner back to the state in which it was before the first user. Earlier keepers forget first. */
+  onChange(owner: object, forget: () => void): void {
+    this.#keepers.push(guard(owner, 'forgetUser', forget));
+  }
+
+  change(): void {
+    this.begin();
+    for (const forget of this.#keepers) forget();
+  }
+}
