@@ -167,8 +167,8 @@ test.each([
 describe('the system manager', () => {
   const PARAMETERS = 'onSystemMgr_systemParametersChange';
 
-  async function signIn() {
-    const middleware = await startMiddleware();
+  async function signIn(options?: Parameters<typeof startMiddleware>[0]) {
+    const middleware = await startMiddleware(options);
     const events = new Map<string, unknown[]>();
     middleware.follow(
       'systemManager',
@@ -286,11 +286,12 @@ describe('the system manager', () => {
     expect(events.get('onSystemMgr_presentationsTypesChange')).toHaveLength(1);
   });
 
-  test('downloads pictures with the session, but sends it to no other server', async () => {
-    const { events, system, company } = await signIn();
+  test('downloads pictures with the session, but sends it to no other server and never in clear', async () => {
+    const { events, system, company } = await signIn({ company: { scheme: 'http' } });
     company.route('/pictures', ({ headers }, reply) => reply.send(200, headers['cookie'] ?? 'nobody'));
     company.requests.length = 0;
-    for (const imageURL of ['pictures/a', '/pictures/b', 'https://evil.example.com/pictures/c', '/none']) {
+    const others = ['https://evil.example.com/pictures/c', `http://${PRIVATE}/pictures/d`];
+    for (const imageURL of ['pictures/a', '/pictures/b', ...others, '/none']) {
       system.downloadImage({ imageURL }, imageURL);
     }
     await seconds(1);
@@ -298,9 +299,10 @@ describe('the system manager', () => {
       [PRIVATE, '/pictures/a', true],
       [PRIVATE, '/pictures/b', true],
       ['evil.example.com', '/pictures/c', false],
+      [PRIVATE, '/pictures/d', false],
       [PRIVATE, '/none', true],
     ]);
-    expect(events.get('onSystemMgr_downloadImageLoaded')).toHaveLength(3);
+    expect(events.get('onSystemMgr_downloadImageLoaded')).toHaveLength(4);
     expect(events.get('onSystemMgr_ErrorOccurred')).toEqual([
       expect.objectContaining({ requestId: '/none', calledApi: 'downloadImage' }),
     ]);

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { el } from '../web/src/infrastructure/xmlWriter';
+import { el, serialize } from '../web/src/infrastructure/xmlWriter';
 import type { Topics } from '../web/src/infrastructure/ZUK/hub';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
@@ -332,6 +332,17 @@ test('a single sign-on opens a session on the one that exists, and a later login
   core.start({ server: PRIVATE, username: 'al', password: 'pw' });
   await wait(1);
   expect([told.at(-1), services.sessions]).toEqual(['ready', [core.getSID()]]);
+});
+
+test('passwords that the server repeats in its words stay out of the log', async () => {
+  await signIn({ ...GATE, password: 'Tulip7' });
+  core.changePassword('Rose 8');
+  const answer = el('a', { resultCode: 'ERROR_UNEXPECTED', comment: 'neither pw nor Tulip7 nor Rose 8' });
+  server.route('/api/services/ZukApiFramework', (_request, reply) => reply.send(200, serialize(answer)));
+  core.getApiFwk().getFwkInfos();
+  await wait(1);
+  expect(host.log.join('\n')).toContain('neither XXXXXX nor XXXXXX nor XXXXXX');
+  expect(host.log.join('\n')).not.toMatch(/\bpw\b|Tulip7|Rose 8/);
 });
 
 test('a password that has to be changed first ends the login with an open session', async () => {

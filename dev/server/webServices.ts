@@ -81,6 +81,8 @@ export class WebServices {
   api: string;
   product: string;
   readonly passwords: Record<string, string> = { al: 'pw' };
+  /** How the locator announces the services' addresses. */
+  readonly scheme: string;
   /** What the framework service tells of each user. */
   account: XmlContent = [
     el('loginName', 'al'),
@@ -98,9 +100,10 @@ export class WebServices {
   readonly #operations = new Map<string, Answers<RestQuestion, unknown>>();
   #lastSession = 0;
 
-  constructor(server: CompanyServer, { api = '8.1', product = '11' } = {}) {
+  constructor(server: CompanyServer, { api = '8.1', product = '11', scheme = 'https' } = {}) {
     this.api = api;
     this.product = product;
+    this.scheme = scheme;
     server.route(
       '/api/services',
       this.#guarded((request, reply) => this.#answerSoap(request, reply)),
@@ -230,7 +233,7 @@ export class WebServices {
     if (tag === 'ZukTelephony' || !offered.length) offered.push(this.api);
     return [...new Set(offered)].map((serviceVersion) => {
       const path = tag === SESSION_SERVER ? '' : `/api/services/${tag}/${serviceVersion}`;
-      const [publicUrl, privateUrl] = [PUBLIC, PRIVATE].map((host) => `https://${host}${path}`);
+      const [publicUrl, privateUrl] = [PUBLIC, PRIVATE].map((host) => `${this.scheme}://${host}${path}`);
       const rights = String(!this.forbidden.has(tag));
       return el('locations', { serviceName: tag, serviceVersion, rights, publicUrl, privateUrl });
     });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keepSecret, maskData, maskText } from './secrets';
+import { keepPassword, keepSecret, maskData, maskText } from './secrets';
 
 test.each([
   ['action=signin&password=se%20cret&x=1', 'action=signin&password=XXXXXX&x=1'],
@@ -20,6 +20,15 @@ test.each([
     '<pwd><![CDATA[a<b]]></pwd>&lt;pwd&gt;x&lt;/pwd&gt;<pwd></pwd>',
     '<pwd>XXXXXX</pwd>&lt;pwd&gt;XXXXXX&lt;/pwd&gt;<pwd></pwd>',
   ],
+  [
+    '<x:pwd>a</b</x:pwd>&lt;pwd&gt;a&amp;lt;/b</pwd>&lt;/pwd&gt;<pwd>a&lt;/pwd&gt;<\\/pwd>',
+    '<x:pwd>XXXXXX</x:pwd>&lt;pwd&gt;XXXXXX&lt;/pwd&gt;<pwd>XXXXXX<\\/pwd>',
+  ],
+  [
+    '<fwSessionId>a1</fwSessionId>{"fwSessionId":"a1","sid":"a1"} USER_INFOS.sid : a1, sid=0&sid=a1 %22sid%22%3A%22a1',
+    '<fwSessionId>XXXXXX</fwSessionId>{"fwSessionId":"XXXXXX","sid":"XXXXXX"} USER_INFOS.sid : XXXXXX, sid=0&sid=XXXXXX %22sid%22%3AXXXXXX',
+  ],
+  ['{"callSid":"c1"} inside: 1', '{"callSid":"c1"} inside: 1'],
   ['Authorization: Basic YWxpY2U6cHc=', 'Authorization: XXXXXX'],
   ['Cookie: a=b; sid=c\nX: 1', 'Cookie: XXXXXX\nX: 1'],
   ['{"set-cookie":["sid=a; Path=/"],"n":1}', '{"set-cookie":[XXXXXX],"n":1}'],
@@ -59,6 +68,34 @@ test('a live secret is masked by its value, wherever it stands and however it is
     sessionId: 'XXXXXX',
     list: [{ sipSessionId: 'sip1' }],
   });
+});
+
+test('a session id with special characters is masked in its escaped forms too', () => {
+  const id = 'a"b&c<d\\e';
+  keepSecret(id);
+  const forms = [id, 'a"b&amp;c&lt;d\\e', 'a&quot;b&amp;c&lt;d\\e', JSON.stringify(id), encodeURIComponent(id)];
+  for (const text of [...forms, ...forms.map((form) => JSON.stringify(form))]) {
+    expect(maskText(text)).toMatch(/^[\\"]*XXXXXX[\\"]*$/);
+  }
+});
+
+test.each([
+  ['Tulip7', 'the password Tulip7 is wrong', 'the password XXXXXX is wrong'],
+  ['Tulip7', 'Tulip7, Tulip77, xTulip7 and\\nTulip7', 'XXXXXX, Tulip77, xTulip7 and\\nXXXXXX'],
+  ['my "big" tulip', 'password: my "big" tulip!', 'password: XXXXXX!'],
+  ['a&b(c)', JSON.stringify({ text: 'no a&b(c)', xml: 'no a&amp;b(c)' }), '{"text":"no XXXXXX","xml":"no XXXXXX"}'],
+  ['password', '<password>another</password>', '<XXXXXX>XXXXXX</XXXXXX>'],
+])('the password %j is masked by its value in log lines', (password, text, masked) => {
+  keepPassword(password);
+  expect(maskText(text)).toBe(masked);
+});
+
+test('a password stays in the data of an event, but for the comment, and outlasts many sessions', () => {
+  keepPassword('berta');
+  for (let count = 0; count < 100; count++) keepSecret(`session ${count}`);
+  const error = { comment: 'berta is wrong', name: 'berta', server: 'berta.example.com' };
+  expect(maskData(error)).toEqual({ ...error, comment: 'XXXXXX is wrong' });
+  expect(maskText(JSON.stringify(error))).not.toContain('berta');
 });
 
 test('message texts and key tones are cut in the log only', () => {

@@ -1,24 +1,30 @@
 import { define, isObject, serialize } from './data';
+import { encodeXml } from './xmlWriter';
 
 /**
  * The one door for secrets: what leaves as a log line or an error record passes here first.
  *
- * Passwords and the like are known by the name they travel under. A session id isn't, since other things are called
- * session id too: whoever receives one says so with `keepSecret`, and its value is masked wherever it shows up.
+ * Passwords and the like are known by the name they travel under. A session id mostly isn't, since other things are
+ * called session id too: whoever receives one says so with `keepSecret`, and its value is masked wherever it shows up.
+ * Whoever receives a password says so with `keepPassword`, since servers repeat it in their words for a failure.
  */
 export const MASK = 'XXXXXX';
 
+/** A name of its own, at most behind an encoded quote: not the end of another one. */
+const SID = String.raw`(?:(?<![\w-])|(?<=%[\da-f]{2}))sid`;
 /** How the name of a secret ends, whatever stands in front: web_password, qor_pass, Set-Cookie. */
-const NAME = '(?:passwords?(?:Current)?|passwd|pwd|_pass|access[_-]?codes?|cookies?|authorization)';
+const NAME = `(?:passwords?(?:Current)?|passwd|pwd|_pass|access[_-]?codes?|cookies?|authorization|fwSessionId|${SID})`;
 const SECRET_NAME = new RegExp(`${NAME}$`, 'i');
-const SUSPICIOUS = /passw|pwd|_pass|access[_-]?code|cookie|authorization|basic |sendDtmf/i;
+const SUSPICIOUS = new RegExp(
+  String.raw`passw|pwd|_pass|access[_-]?code|cookie|authorization|basic |sendDtmf|fwSessionId|${SID}(?![\w-])`,
+  'i',
+);
 
 /** A quote as it stands in texts within texts: behind backslashes, or as a character reference. */
 const QUOTE = String.raw`\\*(?:["']|&quot;|&#34;)`;
 const NAMED = String.raw`${NAME}(?:${QUOTE})?\s*[=:]\s*`;
-const OPEN = '(?:<|&lt;)';
-const CLOSING = String.raw`${OPEN}\\?/`;
-const SECRET = String.raw`(?!${MASK}|(?:null|undefined|true|false)(?:[^\w-]|$))`;
+const CLOSING = String.raw`\k<open>\\*/\k<tag>(?![\w:.-])`;
+const SECRET = String.raw`(?!${MASK}|(?:null|undefined|true|false|0)(?:[^\w-]|$))`;
 
 /**
  * What stands in front of a secret, and the secret. Whatever the text is, each pattern reads it about once: a secret
@@ -26,7 +32,10 @@ const SECRET = String.raw`(?!${MASK}|(?:null|undefined|true|false)(?:[^\w-]|$))`
  */
 const SECRETS = [
   // <x:oldPassword a="1">secret</x:oldPassword>
-  [String.raw`${OPEN}[\w:.-]*${NAME}(?:\s[^<>]{0,200}?)?(?<!/)(?:>|&gt;)`, `(?!${CLOSING})[^]+?(?=${CLOSING}|$)`],
+  [
+    String.raw`(?<open><|&lt;)(?<tag>[\w:.-]*${NAME})(?:\s[^<>]{0,200}?)?(?<!/)(?:>|&gt;)`,
+    `(?!${CLOSING})[^]+?(?=${CLOSING}|$)`,
+  ],
   // "password": "secret"
   [`${NAMED}(?<quote>${QUOTE})`, String.raw`(?!\k<quote>)[^]+?(?=(?<!\\)\k<quote>|$)`],
   // "Set-Cookie": ["secret", "secret"]
@@ -49,26 +58,68 @@ const SECRETS = [
 const PRIVATE_TEXTS = new Set(['im', 'imText', 'message', 'text']);
 const KEY_TONES = new Set(['dtmfInfo', 'digit', 'dtmf']);
 
-/** Live secrets, the latest last. A client holds one or two at a time; the bound keeps months of sessions from piling up. */
-const live: string[] = [];
-const MOST_LIVE = 16;
-const SHORTEST = 6;
+/** The patterns of known values, the latest last. The bound keeps months of sessions from piling up. */
+type Known = Map<string, RegExp>;
+const MOST_KNOWN = 16;
+const sessionIds: Known = new Map();
+const SHORTEST_ID = 6;
+/** Passwords of letters and digits only, and the others. */
+const words: Known = new Map();
+const phrases: Known = new Map();
 
+/** What stands beside a whole word. The letter or digit in front may be the end of an escape: \n, %20. */
+const WORD_START = String.raw`(?<=^|[^\p{L}\p{N}_]|\\[nrt]|%[\dA-Fa-f]{2})`;
+const WORD_END = String.raw`(?![\p{L}\p{N}_])`;
+
+/** A session id is masked everywhere. */
 export function keepSecret(value: unknown): void {
-  if (typeof value !== 'string' || value.length < SHORTEST) return;
-  for (const form of new Set([value, encodeURIComponent(value)])) {
-    const known = live.indexOf(form);
-    if (known >= 0) live.splice(known, 1);
-    live.push(form);
-  }
-  if (live.length > MOST_LIVE) live.splice(0, live.length - MOST_LIVE);
+  if (typeof value === 'string' && value.length >= SHORTEST_ID) keep(sessionIds, value, written(value));
 }
 
+/** A password is masked in log lines and comments only, as a whole word: it may be a name, or a part of an address. */
+export function keepPassword(value: unknown): void {
+  if (typeof value !== 'string' || !value) return;
+  keep(/[^\p{L}\p{N}_]/u.test(value) ? phrases : words, value, `${WORD_START}${written(value)}${WORD_END}`);
+}
+
+function keep(known: Known, value: string, pattern: string): void {
+  known.delete(value);
+  known.set(value, new RegExp(pattern, 'gu'));
+  const [oldest] = known.keys();
+  if (known.size > MOST_KNOWN) known.delete(oldest as string);
+}
+
+const WRITINGS: readonly ((text: string) => string)[] = [
+  (text) => encodeURIComponent(text.replace(/\p{Surrogate}/gu, '')),
+  encodeXml,
+  (text) => text.replace(/[&<>]/g, encodeXml),
+  (text) => JSON.stringify(text).slice(1, -1),
+];
+
+/** The value as it is, as addresses, XML and JSON write it, and as one of them stands in another. */
+function written(value: string): string {
+  const once = [value, ...WRITINGS.map((write) => write(value))];
+  const forms = new Set([...once, ...once.flatMap((form) => WRITINGS.map((write) => write(form)))]);
+  // The first form that fits counts, and one may be the beginning of another.
+  const longestFirst = [...forms].filter(Boolean).sort((one, other) => other.length - one.length);
+  return `(?:${longestFirst.map((form) => form.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|')})`;
+}
+
+/** A text for the log. */
 export function maskText(text: string): string {
+  // The names would hide no more than the beginning of a phrase, and a plain word may be one of the names.
+  return maskKnown(words, maskNamed(maskKnown(phrases, maskKnown(sessionIds, text))));
+}
+
+function maskKnown(known: Known, text: string): string {
   let masked = text;
-  for (const secret of live) if (masked.includes(secret)) masked = masked.replaceAll(secret, MASK);
-  if (SUSPICIOUS.test(masked)) for (const pattern of SECRETS) masked = masked.replace(pattern, `$<before>${MASK}`);
+  for (const pattern of known.values()) masked = masked.replace(pattern, MASK);
   return masked;
+}
+
+function maskNamed(text: string): string {
+  if (!SUSPICIOUS.test(text)) return text;
+  return SECRETS.reduce((masked, pattern) => masked.replace(pattern, `$<before>${MASK}`), text);
 }
 
 /** The data of a value without its secrets. With `forLog` also without message texts and dialled keys. */
@@ -77,7 +128,7 @@ export function maskData(value: unknown, forLog = false): unknown {
 }
 
 function mask(value: unknown, forLog: boolean): unknown {
-  if (typeof value === 'string') return maskText(value);
+  if (typeof value === 'string') return forLog ? maskText(value) : maskNamed(maskKnown(sessionIds, value));
   if (Array.isArray(value)) return value.map((element) => mask(element, forLog));
   if (!isObject(value) || value instanceof Date) return value;
   const copy: Record<string, unknown> = {};
@@ -89,6 +140,7 @@ function maskMember(key: string, member: unknown, forLog: boolean): unknown {
   // Flags bear such names too: whether a password is encoded, or wanted.
   if (SECRET_NAME.test(key) && member && member !== true) return MASK;
   if (forLog && typeof member === 'string' && PRIVATE_TEXTS.has(key)) return cutText(member);
+  if (key === 'comment' && typeof member === 'string') return maskText(member);
   return forLog && KEY_TONES.has(key) ? MASK : mask(member, forLog);
 }
 

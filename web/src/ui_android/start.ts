@@ -1,6 +1,6 @@
 import { logger } from '../infrastructure/logging';
 import { guard, operation } from '../infrastructure/operation';
-import { keepSecret, maskAddress } from '../infrastructure/secrets';
+import { keepPassword, maskAddress } from '../infrastructure/secrets';
 import { type HostBridge, platform } from '../platform';
 import { getUrlVars } from '../services/config';
 import { CQOR, type StartParameters } from '../services/qor';
@@ -33,7 +33,7 @@ export class CIDroidMain {
   readonly i18n: object | undefined;
 
   constructor(user?: string, password?: string, qadStandalone?: string, deviceName?: string) {
-    keepSecret(password);
+    keepPassword(password);
     const { init } = logger.Category;
     if (user !== undefined) logger.setSessionId(user);
     const { address, userAgent } = platform().page;

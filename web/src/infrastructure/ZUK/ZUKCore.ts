@@ -4,7 +4,7 @@ import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
 import type { ServiceError } from '../outcome';
-import { keepSecret } from '../secrets';
+import { keepPassword, keepSecret } from '../secrets';
 import { outline, text } from '../xmlReader';
 import { decodeXml, el, encodeXml, type SOAPObject } from '../xmlWriter';
 import { type Account, type Device, isPyxAccount, readAccount, readDeviceStates, UPDATED } from './account';
@@ -87,6 +87,7 @@ export class ZUKCore extends ClientRegistry {
     account.username = privateInfo.username || account.username;
     account.pwd = privateInfo.password || account.pwd;
     account.kerberosSessionId = kerberosInfo?.fwSessionId;
+    keepPassword(account.pwd);
     keepSecret(account.kerberosSessionId);
     this.startLogin();
   }
@@ -199,6 +200,7 @@ export class ZUKCore extends ClientRegistry {
   @operation()
   changePassword(newPassword: string): void {
     const { account } = this.#session;
+    keepPassword(newPassword);
     this.getApiFwk().changePassword(account.pwd ?? '', newPassword, (_document, status) => {
       this.#debug(`changePassword result ... ${status}`);
       if (status === SOAPProxy.OK) account.pwd = newPassword;

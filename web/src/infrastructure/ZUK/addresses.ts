@@ -1,3 +1,4 @@
+import { platform } from '../../platform';
 import type { PublicInfo } from '../network';
 import type { Credentials } from './SOAPProxy';
 
@@ -80,11 +81,16 @@ export class Addresses {
     return this.isPublicAdressUsed() ? this.public : undefined;
   }
 
-  /** Whether an address leads to the company. One without a host does: the page comes from there. */
+  /** Whether a request to the address leads to the company, and nobody on its way can read it. */
   isOwn(url: string): boolean {
-    const host = hostOf(url);
+    const page = platform().page.address;
+    const target = resolve(url, page);
+    if (!target) return false;
+    // A page that comes from the company speaks with it the way that it has come.
+    if (this.baseUrl === PAGE && target.origin === new URL(page).origin) return true;
+    const { protocol, hostname } = target;
     const servers = [this.server, this.public.server].map((server) => hostOf(secure(server)));
-    return host === undefined || servers.includes(host) || this.hosts.has(host);
+    return protocol === 'https:' && (servers.includes(hostname) || this.hosts.has(hostname));
   }
 }
 
@@ -104,9 +110,14 @@ export function below(base: string, path: string): string {
 
 /** The host that a request to the address goes to; none when it is relative to the page. */
 export function hostOf(url: string): string | undefined {
+  const host = resolve(url, 'https://page.invalid')?.hostname;
+  return host === 'page.invalid' ? undefined : host;
+}
+
+/** The whole address that a request goes to; none when there is no such address. */
+function resolve(url: string, page: string): URL | undefined {
   try {
-    const { hostname } = new URL(url, 'https://page.invalid');
-    return hostname === 'page.invalid' ? undefined : hostname;
+    return new URL(url, page);
   } catch {
     return undefined;
   }

@@ -3,6 +3,7 @@ import { isRecord } from '../data';
 import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
+import { keepPassword } from '../secrets';
 import { flag, list, record, text, textOf, within } from '../xmlReader';
 import { newAccount } from './account';
 import { type Addresses, below, hostOf, PAGE, secure } from './addresses';
@@ -87,6 +88,7 @@ export class Discovery {
   /** Ends with "ZUK.locators_loaded" or "ZUK.login_error". */
   @operation()
   startLocators(serverDomain?: string, publicInfo?: PublicInfo, isReconnect = false): void {
+    keepPassword(publicInfo?.password);
     this.#debug(`startLocators : ${serverDomain}, public : ${publicInfo?.server}, isReconnect : ${isReconnect}`);
     this.#session.begin();
     this.#keepAlive.allow();

@@ -7,6 +7,7 @@ import { messageOf, operation } from '../../infrastructure/operation';
 import type { DialingRule } from '../../infrastructure/records/dialingRule';
 import type { CQORSettings, LocalUserSettings } from '../../infrastructure/server';
 import { browserInfos } from '../../infrastructure/webEngine';
+import { below, PAGE } from '../../infrastructure/ZUK/addresses';
 import { HTTPProxy } from '../../infrastructure/ZUK/HTTPProxy';
 import { SOAPProxy } from '../../infrastructure/ZUK/SOAPProxy';
 import { XAB } from '../../infrastructure/ZUK/XAB';
@@ -203,14 +204,14 @@ export class CSystemManager extends CManager<typeof EVENTS> {
     return !!url && this.isThisDomainFederated(url.slice(url.indexOf('@') + 1));
   }
 
-  /** Downloads a picture, from the web-service server unless a whole address is given. */
+  /** Downloads a picture, from the web-service server in use unless a whole address is given. */
   @operation({ names: ['jsonObj', 'requestId'], report: 'record' })
   downloadImage(jsonObj: { imageURL: string }, requestId?: string): void {
     const { imageURL } = jsonObj;
     this.logCall();
-    const { connectManager } = this.root;
-    const base = () => connectManager.getZukUrl(connectManager.isRemoteWorker() ? 'public' : 'private');
-    const url = /^https?:\/\//.test(imageURL) ? imageURL : `${base()}${imageURL.startsWith('/') ? '' : '/'}${imageURL}`;
+    const base = this.library.zukProtocol.getCore()?.getZukUrl() ?? PAGE;
+    const path = imageURL.startsWith('/') ? imageURL : `/${imageURL}`;
+    const url = /^https?:\/\//.test(imageURL) ? imageURL : below(base, path);
     HTTPProxy.sendHTTPRequest(
       url,
       'GET',
