@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import { el } from '../web/src/infrastructure/xmlWriter';
 import { seconds, startMiddleware } from './middlewareTesting';
 import { PRIVATE } from './server/company';
 import { GATE, PUBLIC } from './server/webServices';
@@ -54,9 +53,8 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
   const weather = new Weather(company, dice(-seed), note);
   const { connectManager } = root;
   const { server, zukProtocol } = root.getProtectedObject('core') as CCoreLibrary;
-  Object.assign(company.web.passwords, PASSWORDS);
+  for (const [login, password] of Object.entries(PASSWORDS)) company.people.hire(login, { password });
   company.accessCode = 'geheim-code';
-  company.web.soap('ZukApiFramework', 'getFrameworkAccountInfo', ({ login }) => [el('loginName', login)]);
 
   const notify = host.notify.bind(host);
   host.notify = (action, payload = {}) => {
@@ -292,7 +290,6 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
 }
 
 afterEach(() => {
-  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 

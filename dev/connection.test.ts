@@ -1,9 +1,15 @@
 import { queryObjects } from 'node:v8';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
-import { type HostEvent, type Middleware, seconds, startMiddleware } from './middlewareTesting';
+import {
+  acceptServers,
+  type HostEvent,
+  logIn as logInto,
+  type Middleware,
+  seconds,
+  startMiddleware,
+} from './middlewareTesting';
 import { CONNECTION_EVENTS } from './phone';
-import { line } from './server/sessionServer';
 import { GATE, PRIVATE } from './server/webServices';
 
 let company: Middleware['company'];
@@ -17,13 +23,20 @@ function hear({ name, data }: HostEvent) {
     string,
     string
   >;
-  const words = [cause, source, code, key, useridQad, isReconnect && 'again', ignoreReloadData && 'kept'];
+  const words = [
+    cause,
+    source,
+    code,
+    key,
+    useridQad?.split('@')[0],
+    isReconnect && 'again',
+    ignoreReloadData && 'kept',
+  ];
   heard.push([name.replace(/^on\w+?Mgr_/, ''), ...words.filter(Boolean)].join(' '));
-  // The user accepts the certificates at once.
-  if (name === 'onConnectionMgr_ServersInfosLoaded') queueMicrotask(() => continueLogin());
 }
 
-let continueLogin: () => void;
+/** From then on the host goes on with no login by itself. */
+let hesitate: () => void;
 
 async function start(address?: string) {
   const middleware = await startMiddleware({ address });
@@ -32,21 +45,14 @@ async function start(address?: string) {
   middleware.follow('connectManager', ...CONNECTION_EVENTS);
   middleware.follow('systemManager', 'onSystemMgr_initApplication');
   middleware.onEvent(hear);
-  continueLogin = () => root.connectManager.login_After_GetServers();
+  hesitate = acceptServers(root);
   return middleware;
 }
 
 beforeEach(() => start());
-afterEach(() => {
-  vi.useRealTimers();
-});
-
 const CONNECTED = ['initApplication LOGIN_IN_PROGRESS', 'ServersInfosLoaded', 'initApplication LOGIN_IN_PROGRESS'];
 
-async function logIn(user = 'al', password = 'pw') {
-  root.connectManager.login(user, password, false, undefined, PRIVATE);
-  await seconds(3);
-}
+const logIn = (user?: string, password?: string) => logInto(root, user, password);
 
 test('a user signs in and everything loads', async () => {
   await logIn(' al ');
@@ -143,7 +149,6 @@ test('a logout of nobody is told after a while', async () => {
 });
 
 test.each([0, 0.5])('another user who signs in %s s after a logout gets nothing of the first', async (delay) => {
-  company.web.passwords['bo'] = 'pw';
   await logIn();
   const first = company.session.pipe;
   news();
@@ -184,7 +189,6 @@ test('whoever logs out after the server has ended his session is not signed in a
 });
 
 test('a single sign-on uses the session it is given, and knows its user the next time', async () => {
-  continueLogin = () => root.connectManager.loginWithSessionID_After_GetServers();
   const names = vi.spyOn(root.participantManager, 'setStorageTableNameOfNonFavourites');
   for (const _ of [1, 2]) {
     const id = company.web.openSession('al');
@@ -311,14 +315,12 @@ test('network changes within six seconds give one check of each channel, and non
   expect(checks()).toEqual([before + 1, 1]);
 });
 
-/** The session server lets nobody in any more. */
-function refuseSignIns(...reason: string[]) {
-  const signIn = company.session.answerOf('signin');
-  company.session.answer('signin', (command, reply) => {
-    signIn(command, reply);
-    company.session.greeting = [company.session.greeting[0] as string, line('LoginFailed', ...reason)];
-  });
-  return () => company.session.answer('signin', signIn);
+/** The session server lets nobody in any more. Returns what changes that. */
+function refuseSignIns(...reason: [] | [string, string]) {
+  const { session } = company;
+  const { identify } = session;
+  session.identify = () => reason;
+  return () => Object.assign(session, { identify });
 }
 
 test('a refused sign-in is told once, and repeated with the next web-service session only', async () => {
@@ -446,7 +448,6 @@ test.each<[name: string, last: string, steps: (connectManager: typeof root.conne
     (connectManager) => {
       connectManager.disableZukConnectionMode();
       connectManager.logout();
-      continueLogin = () => connectManager.loginWithSessionID_After_GetServers();
       connectManager.loginWithSessionID('bo@REALM', company.web.openSession('bo'), undefined, PRIVATE);
     },
   ],
@@ -456,7 +457,7 @@ test.each<[name: string, last: string, steps: (connectManager: typeof root.conne
     async (connectManager) => {
       connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode });
       await seconds(5);
-      continueLogin = () => {};
+      hesitate();
       login('bo');
       connectManager.enableKeepAlive();
     },
@@ -469,7 +470,7 @@ test.each<[name: string, last: string, steps: (connectManager: typeof root.conne
       company.web.soap('ZukApiFramework', 'logout');
       company.session.push('EndSession', 'kicked');
       await seconds(1);
-      continueLogin = () => {};
+      hesitate();
       connectManager.loginWithSessionID('bo@REALM', company.web.openSession('bo'), undefined, PRIVATE);
       await seconds(60);
       connectManager.loginWithSessionID_After_GetServers();
@@ -504,7 +505,6 @@ test.each<[name: string, last: string, steps: (connectManager: typeof root.conne
     },
   ],
 ])('the last word counts: %s', async (_name, last, steps) => {
-  company.web.passwords['bo'] = 'pw';
   await logIn();
   await steps(root.connectManager);
   await seconds(600);
@@ -515,7 +515,6 @@ test.each<[name: string, last: string, steps: (connectManager: typeof root.conne
 });
 
 test("a guest's pipe never brings the session of an earlier single sign-on", async () => {
-  continueLogin = () => root.connectManager.loginWithSessionID_After_GetServers();
   root.connectManager.loginWithSessionID('AL@REALM', company.web.openSession('al'), undefined, PRIVATE);
   await seconds(5);
   root.connectManager.logout();
@@ -527,7 +526,6 @@ test("a guest's pipe never brings the session of an earlier single sign-on", asy
 });
 
 test('a single sign-on ends with its session, and the user is told', async () => {
-  continueLogin = () => root.connectManager.loginWithSessionID_After_GetServers();
   root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);
   await seconds(5);
   company.web.loseSessions();

@@ -1,6 +1,8 @@
-import { vi } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
+import type { ManagerSlot } from '../web/src/services/managers';
 import type { CIDroidMain } from '../web/src/ui_android/start';
 import { Company } from './server/company';
+import { PRIVATE } from './server/webServices';
 import type { RecordingHost } from './testing';
 
 export interface HostEvent {
@@ -9,29 +11,45 @@ export interface HostEvent {
   readonly data: unknown[];
 }
 
+type Root = CIDroidMain['qor'];
+
 export interface Middleware {
   readonly company: Company;
   readonly host: RecordingHost;
-  readonly root: CIDroidMain['qor'];
+  readonly root: Root;
   /** Lets the host follow events, named by the path of their object. */
   follow(path: string, ...events: string[]): void;
   /** Runs the step for each event as the host hears it. */
   onEvent(step: (event: HostEvent) => void): void;
 }
 
+interface StartOptions {
+  /** One that exists, where another user's middleware may run already. */
+  readonly company?: Company;
+  /** Whose phone it is; "al"'s unless said. */
+  readonly login?: string;
+  readonly address?: string;
+  readonly host?: RecordingHost;
+}
+
+/** When each test begins. */
+export const MONDAY = new Date(2026, 2, 2, 9);
+
 export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 
-/** Starts the phone's middleware beside a company server, under a fake clock. Each start is a new process to it. */
-export async function startMiddleware(
-  options: { company?: ConstructorParameters<typeof Company>[0]; address?: string; host?: RecordingHost } = {},
-): Promise<Middleware> {
-  vi.useFakeTimers();
+/** Starts a phone's middleware beside a company server, in a process of its own. One fake clock drives all of a test's. */
+export async function startMiddleware(options: StartOptions = {}): Promise<Middleware> {
+  if (!vi.isFakeTimers()) {
+    vi.useFakeTimers({ now: MONDAY });
+    onTestFinished(() => void vi.useRealTimers());
+  }
   vi.resetModules();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const { startPlatform } = await import('./testing');
   const { start } = await import('../web/src/ui_android/start');
-  const company = new Company(options.company);
-  const address = `file:///index.html?consoleLogger=false&qor_user=al${options.address ?? ''}`;
+  const company = options.company ?? new Company();
+  const { login = 'al' } = options;
+  const address = `file:///index.html?consoleLogger=false&qor_user=${login}${options.address ?? ''}`;
   const { host } = startPlatform({ http: company.client(), address, host: options.host });
   const steps: ((event: HostEvent) => void)[] = [];
   const { notify } = host;
@@ -51,4 +69,56 @@ export async function startMiddleware(
     follow: (path, ...events) => events.forEach((event) => void gap().subscribe(path, event)),
     onEvent: (step) => steps.push(step),
   };
+}
+
+/** Goes on with each login at once, as a user does who accepts the servers' certificates. Returns what ends that. */
+export function acceptServers({ connectManager }: Root): () => void {
+  const event = 'onConnectionMgr_ServersInfosLoaded';
+  const goOn = () => {
+    if (connectManager.getLoginParams().kerberosSessionId) connectManager.loginWithSessionID_After_GetServers();
+    else connectManager.login_After_GetServers();
+  };
+  const id = connectManager.subscribe(null, event, () => {
+    queueMicrotask(goOn);
+    return true;
+  });
+  return () => connectManager.unsubscribe(event, id);
+}
+
+/** Signs in, and waits until everything has loaded. */
+export async function logIn({ connectManager }: Root, user = 'al', password = 'pw'): Promise<void> {
+  connectManager.login(user, password, false, undefined, PRIVATE);
+  await seconds(3);
+}
+
+export interface SignedIn extends Middleware {
+  /** What the host has heard of the named managers since the last look: each event's name, and its arguments. */
+  events(): [name: string, ...data: unknown[]][];
+}
+
+/**
+ * Starts the middleware of a user and signs him in. The host hears every event of the named managers, from the sign-in
+ * on. Another user joins with the first one's company:
+ *
+ *     const al = await startSignedIn('messagingManager');
+ *     const bo = await startSignedIn('messagingManager', { company: al.company, login: 'bo' });
+ */
+export async function startSignedIn(...given: ManagerSlot[] | [...ManagerSlot[], StartOptions]): Promise<SignedIn> {
+  const items: (ManagerSlot | StartOptions)[] = given;
+  const managers = items.filter((item) => typeof item === 'string');
+  const options = items.find((item) => typeof item === 'object');
+  const middleware = await startMiddleware(options);
+  const { root, company, follow, onEvent } = middleware;
+  const heard: ReturnType<SignedIn['events']> = [];
+  onEvent(({ name, data }) => heard.push([name, ...data]));
+  for (const manager of managers) {
+    const bus = root[manager];
+    if (!(bus instanceof Object && 'eventNames' in bus)) throw new Error(`There is no ${manager} yet`);
+    follow(manager, ...bus.eventNames());
+  }
+  acceptServers(root);
+  const login = options?.login ?? 'al';
+  await logIn(root, login, company.people.get(login)?.password);
+  if (!root.connectManager.isQadConnected()) throw new Error(`${login} can't sign in`);
+  return { ...middleware, events: () => heard.splice(0) };
 }

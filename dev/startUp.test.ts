@@ -1,13 +1,9 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import type { CQOR } from '../web/src/services/qor';
-import { seconds, startMiddleware } from './middlewareTesting';
-import { PRIVATE } from './server/webServices';
+import { acceptServers, logIn, seconds, startMiddleware } from './middlewareTesting';
+import { Company, PRIVATE } from './server/company';
 import { RecordingHost } from './testing';
-
-afterEach(() => {
-  vi.useRealTimers();
-});
 
 const MOCKED = [
   'contactListManager',
@@ -181,18 +177,14 @@ describe('the system manager', () => {
       'onSystemMgr_downloadImageLoaded',
       'onSystemMgr_ErrorOccurred',
     );
-    middleware.follow('connectManager', 'onConnectionMgr_ServersInfosLoaded');
     middleware.onEvent(({ name, data: [record] }) => {
       events.set(name, [...(events.get(name) ?? []), record]);
-      if (name === 'onConnectionMgr_ServersInfosLoaded') {
-        queueMicrotask(() => middleware.root.connectManager.login_After_GetServers());
-      }
     });
     middleware.company.web.rest('GET', '/locator/servers', () => ({
       servers: [{ type: 'EXT_COLLABORATION', subType: 'ROOMS' }],
     }));
-    middleware.root.connectManager.login('al', 'pw', false, undefined, PRIVATE);
-    await seconds(3);
+    acceptServers(middleware.root);
+    await logIn(middleware.root);
     return { ...middleware, events, system: middleware.root.systemManager };
   }
 
@@ -228,16 +220,11 @@ describe('the system manager', () => {
 
   test('knows a server that was changed while its preferences stayed the same', async () => {
     const { events, system, company, root } = await signIn();
-    const signInAnswer = company.session.answerOf('signin');
-    company.session.answer('signin', (command, reply) => {
-      signInAnswer(command, reply);
-      company.session.greeting = company.session.greeting.map((line) => line.replace('11.1.2b003', '10.0.2b001'));
-    });
+    company.session.greeting = company.session.greeting.map((line) => line.replace('11.1.2b003', '10.0.2b001'));
     events.clear();
     root.connectManager.logout();
     await seconds(3);
-    root.connectManager.login('al', 'pw', false, undefined, PRIVATE);
-    await seconds(3);
+    await logIn(root);
     expect(system.systemParameters.KorvaneVersion).toEqual([2, 0, 2]);
     expect(events.get(PARAMETERS)).toHaveLength(1);
     expect(events.get('onSystemMgr_servicesInterfaceRestrictions')?.[0]).toMatchObject({
@@ -287,7 +274,7 @@ describe('the system manager', () => {
   });
 
   test('downloads pictures with the session, but sends it to no other server and never in clear', async () => {
-    const { events, system, company } = await signIn({ company: { scheme: 'http' } });
+    const { events, system, company } = await signIn({ company: new Company({ scheme: 'http' }) });
     company.route('/pictures', ({ headers }, reply) => reply.send(200, headers['cookie'] ?? 'nobody'));
     company.requests.length = 0;
     const others = ['https://evil.example.com/pictures/c', `http://${PRIVATE}/pictures/d`];

@@ -140,7 +140,7 @@ export class Weather {
         const text = String(piece);
         pipe.isSilent ||= this.#isBlackHole;
         if (pipe.isSilent) return;
-        pipe.user = /^Server\.Initialize\("[^"]*","([^"]*)"/.exec(text)?.[1] ?? pipe.user;
+        pipe.user = /^Server\.Initialize\("[^"]*","([^"@]*)/.exec(text)?.[1] ?? pipe.user;
         pipe.isSilent = isSpoilt && chance(0.3);
         reply.write(pipe.isSilent ? half(text) : text);
         if (pipe.isSilent && chance(0.5)) reply.cut();

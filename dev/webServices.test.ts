@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { el, serialize } from '../web/src/infrastructure/xmlWriter';
+import { el, type SOAPObject, serialize } from '../web/src/infrastructure/xmlWriter';
 import type { Topics } from '../web/src/infrastructure/ZUK/hub';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
@@ -141,7 +141,7 @@ test('a refused login is not tried again, and an unreachable server ends the wai
   await wait(10);
   expect([errors, core.getSID()]).toEqual([['UNSENT'], 0]);
   server.reachable = true;
-  services.passwords['al'] = 'new';
+  server.people.hire('al', { password: 'new' });
   core.callZukMethod('two', (error) => errors.push(error?.resultCode));
   await wait(10);
   expect([errors, core.getSID()]).toEqual([['UNSENT', 'ERROR_AUTHENTICATION_FAILED'], undefined]);
@@ -404,7 +404,9 @@ test.each([
 
 test('the account is read with its devices, and grows with what a later login adds', async () => {
   const device = (id: string, type: string) => el('devices', { type, id, label: id, subType: '' });
-  services.account = [
+  const tellAccount = (...account: SOAPObject[]) =>
+    services.soap('ZukApiFramework', 'getFrameworkAccountInfo', account);
+  tellAccount(
     el('loginName', 'al'),
     el('firstName', 'Al'),
     el('name', 'Bundy'),
@@ -414,7 +416,7 @@ test('the account is read with its devices, and grows with what a later login ad
     device('A', 'MOBILE'),
     device('B', 'DESKPHONE'),
     device('C', 'DESKPHONE'),
-  ];
+  );
   await signIn();
   expect(core.getZUKUserInfos()).toMatchObject({
     displayName: 'Al Bundy',
@@ -422,13 +424,13 @@ test('the account is read with its devices, and grows with what a later login ad
     clirMode: '',
     loginName: 'al',
   });
-  services.account = [
+  tellAccount(
     el('mail', 'a@b.c'),
     el('mail', 'd@e.f'),
     el('userType', 'PYX'),
     el('phoneNumber', '7'),
     device('D', 'X'),
-  ];
+  );
   core.startLogin();
   await wait(1);
   expect(core.getDevices().map(({ id }) => id)).toEqual(['A', 'B', 'C', 'D']);

@@ -2,6 +2,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { HttpAnswer, HttpCall, HttpClient, HttpRequest } from '../../web/src/platform';
 import { failed } from '../../web/src/platform/http';
+import { People } from './people';
 
 export interface ServerRequest {
   readonly method: string;
@@ -32,6 +33,7 @@ export type Route = (request: ServerRequest, reply: Reply) => void;
  * real HTTP (`listen`) or in memory (`client`), where a fake clock can drive it.
  */
 export class CompanyServer {
+  readonly people = new People();
   /** Every request that arrived, in order. */
   readonly requests: ServerRequest[] = [];
   /** The host names that can't be reached: the company's own, for a phone that has left its network. */

@@ -4,6 +4,8 @@ import type { CompanyServer, Reply, ServerRequest } from '.';
 /** A command as it arrived: "signin", or the path behind "/cgi-bin/". */
 export interface Command {
   readonly action: string;
+  /** Whose session it came with; nobody's before a sign-in. */
+  readonly login: string;
   readonly fields: Readonly<Record<string, string>>;
   readonly request: ServerRequest;
 }
@@ -27,46 +29,69 @@ export function line<K extends keyof PipeMessages>(name: K, ...args: PipeMessage
   return `Server.${name}(${args.map((arg) => JSON.stringify(arg)).join(',')});\n`;
 }
 
+/** A sign-in, with the pipe that belongs to it. */
+interface Session {
+  /** Nobody's, when the server has refused the user. */
+  readonly login: string;
+  readonly refusal: PipeMessages['LoginFailed'];
+  pipe?: Reply;
+}
+
+/** Stands for the user id of whoever hears it. */
+const USER_ID = '%user%';
+
 /** The company server's part that signs users in, takes their commands and pushes messages to them. */
 export class SessionServer {
   /** Every command that arrived, in order. */
   readonly commands: Command[] = [];
   /** What a new pipe begins with. */
-  greeting = [line('SetAllowedMessages', ...MESSAGES), line('Initialize', '11.1.2b003', 'al'), line('LoginSucceeded')];
+  greeting = [
+    line('SetAllowedMessages', ...MESSAGES),
+    line('Initialize', '11.1.2b003', USER_ID),
+    line('LoginSucceeded'),
+  ];
+  /** Finds out who signs in: his login, or the reason why he may not. */
+  identify: (command: Command) => string | PipeMessages['LoginFailed'] = () => 'al';
   /** The latest pipe. */
   pipe: Reply | undefined;
+  readonly #server: CompanyServer;
   readonly #answers = new Map<string, Answer>();
-  #session = 0;
+  readonly #welcomes: ((login: string) => string[])[] = [];
+  readonly #sessions = new Map<string, Session>();
+  #lastSession = 0;
 
   constructor(server: CompanyServer) {
+    this.#server = server;
     server.route('/zuk', (request, reply) => {
       const fields = fieldsOf(request.body || request.query);
-      this.#take({ action: fields['action'] ?? '', fields, request }, reply);
+      this.#take(fields['action'] ?? '', fields, request, reply);
     });
     server.route('/cgi-bin/', (request, reply) => {
-      this.#take({ action: request.path.slice('/cgi-bin/'.length), fields: fieldsOf(request.body), request }, reply);
+      this.#take(request.path.slice('/cgi-bin/'.length), fieldsOf(request.body), request, reply);
     });
-    this.answer('signin', (_command, reply) => {
-      this.#session++;
-      reply.send(200, 'OK', { 'Set-Cookie': `zuk_session=${this.#session}; Path=/` });
+    this.answer('signin', (command, reply) => {
+      const found = this.identify(command);
+      const id = String(++this.#lastSession);
+      // The phone's earlier session ends.
+      this.#sessions.delete(sessionIdOf(command.request));
+      this.#sessions.set(id, typeof found === 'string' ? { login: found, refusal: [] } : { login: '', refusal: found });
+      reply.send(200, 'OK', { 'Set-Cookie': `zuk_session=${id}; Path=/` });
     });
-    this.answer('signout', (_command, reply) => {
-      this.#session++;
+    this.answer('signout', ({ request }, reply) => {
+      const id = sessionIdOf(request);
+      const session = this.#sessions.get(id);
+      this.#sessions.delete(id);
       reply.send(200, 'OK');
-      this.pipe?.end();
+      session?.pipe?.end();
     });
     this.answer('open_server_interface', ({ request }, reply) => {
-      if (!request.headers['cookie']?.includes(`zuk_session=${this.#session}`)) {
-        reply.send(401);
-        return;
-      }
-      reply.open();
-      this.pipe = reply;
-      for (const text of this.greeting) reply.write(text);
+      const session = this.#sessions.get(sessionIdOf(request));
+      if (session) this.#openPipe(session, reply);
+      else reply.send(401);
     });
-    this.answer('prepare_for_relogin', (_command, reply) => {
+    this.answer('prepare_for_relogin', ({ request }, reply) => {
       reply.send(200);
-      this.push('HandleError', 'relogin_ready');
+      this.#sessions.get(sessionIdOf(request))?.pipe?.write(line('HandleError', 'relogin_ready'));
     });
   }
 
@@ -81,8 +106,24 @@ export class SessionServer {
     return typeof answer === 'string' ? (_command, reply) => reply.send(200, answer) : answer;
   }
 
+  /** Adds to what each user's new pipe tells him behind the greeting. */
+  welcome(lines: (login: string) => string[]): void {
+    this.#welcomes.push(lines);
+  }
+
+  /** Pushes to the latest pipe. */
   push<K extends keyof PipeMessages>(name: K, ...args: PipeMessages[K]): void {
     this.pipe?.write(line(name, ...args));
+  }
+
+  /** Pushes to a user, on each phone on which he is signed in. */
+  pushTo<K extends keyof PipeMessages>(login: string, name: K, ...args: PipeMessages[K]): void {
+    for (const pipe of this.pipesOf(login)) pipe.write(line(name, ...args));
+  }
+
+  /** A user's open pipes: none while he is away. */
+  pipesOf(login: string): Reply[] {
+    return [...this.#sessions.values()].flatMap(({ login: user, pipe }) => (user === login && pipe ? [pipe] : []));
   }
 
   /** How many commands of that name have arrived. */
@@ -90,10 +131,32 @@ export class SessionServer {
     return this.commands.filter((command) => command.action === action).length;
   }
 
-  #take(command: Command, reply: Reply): void {
-    this.commands.push(command);
-    this.answerOf(command.action)(command, reply);
+  #openPipe(session: Session, reply: Reply): void {
+    const { login, refusal } = session;
+    reply.open();
+    this.pipe = reply;
+    session.pipe = reply;
+    reply.onGone(() => {
+      if (session.pipe === reply) session.pipe = undefined;
+    });
+    const [messages = ''] = this.greeting;
+    const userId = this.#server.people.userIdOf(login);
+    const lines = login
+      ? [...this.greeting, ...this.#welcomes.flatMap((welcome) => welcome(login))]
+      : [messages, line('LoginFailed', ...refusal)];
+    for (const text of lines) reply.write(text.replace(USER_ID, () => userId));
   }
+
+  #take(action: string, fields: Command['fields'], request: ServerRequest, reply: Reply): void {
+    const login = this.#sessions.get(sessionIdOf(request))?.login ?? '';
+    const command = { action, login, fields, request };
+    this.commands.push(command);
+    this.answerOf(action)(command, reply);
+  }
+}
+
+function sessionIdOf({ headers }: ServerRequest): string {
+  return /zuk_session=(\d+)/.exec(headers['cookie'] ?? '')?.[1] ?? '';
 }
 
 function fieldsOf(form: string): Record<string, string> {

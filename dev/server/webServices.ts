@@ -5,6 +5,7 @@ import { ranksAbove } from '../../web/src/infrastructure/ZUK/versions';
 import type { XmlElement } from '../../web/src/platform';
 import { parseXml } from '../../web/src/platform/node';
 import type { CompanyServer, Reply, Route, ServerRequest } from '.';
+import type { People } from './people';
 
 /** A SOAP request: its body's element, to be read with the XML readers. */
 export interface Question {
@@ -17,6 +18,8 @@ export interface RestQuestion {
   readonly login: string;
   readonly request: ServerRequest;
   readonly json: unknown;
+  /** What stands in the path for the operation's "*". */
+  readonly id: string;
 }
 
 /** An answer that refuses. */
@@ -80,18 +83,9 @@ export class WebServices {
   /** The version of the services' API, and the product's major version. */
   api: string;
   product: string;
-  readonly passwords: Record<string, string> = { al: 'pw' };
   /** How the locator announces the services' addresses. */
   readonly scheme: string;
-  /** What the framework service tells of each user. */
-  account: XmlContent = [
-    el('loginName', 'al'),
-    el('firstName', 'Al'),
-    el('name', 'Bundy'),
-    el('phoneNumber', '5000'),
-    el('mail', 'al@example.com'),
-    el('devices', { id: 'desk1', type: 'DESKPHONE', label: 'Desk', subType: '' }),
-  ];
+  readonly people: People;
   /** The services that the users may not use. */
   readonly forbidden = new Set<string>();
   /** The live sessions, each with its user and the time of its end. */
@@ -104,6 +98,7 @@ export class WebServices {
     this.api = api;
     this.product = product;
     this.scheme = scheme;
+    this.people = server.people;
     server.route(
       '/api/services',
       this.#guarded((request, reply) => this.#answerSoap(request, reply)),
@@ -117,7 +112,7 @@ export class WebServices {
       this.#guarded((request, reply) => this.#sayHello(request, reply)),
     );
 
-    this.soap('ZukApiFramework', 'getFrameworkAccountInfo', () => this.account);
+    this.soap('ZukApiFramework', 'getFrameworkAccountInfo', ({ login }) => this.#accountOf(login));
     this.soap('ZukApiFramework', 'restartSessionTimer');
     this.soap('ZukApiFramework', 'setSessionTimerValue', ({ body }) => {
       const session = this.#sessions.get(first('fwSessionId')(body));
@@ -141,7 +136,10 @@ export class WebServices {
     this.#actions.set(`${service} ${action}`, answer);
   }
 
-  /** Says how a REST operation is answered, named by its path below "/api/rest": with JSON, with nothing or with a refusal. */
+  /**
+   * Says how a REST operation is answered, named by its path below "/api/rest": with JSON, with nothing or with a refusal.
+   * One part of the path may be "*": the question then tells what stands there.
+   */
   rest(method: string, path: string, answer: Answers<RestQuestion, unknown> = () => null): void {
     this.#operations.set(`${method} ${path}`, answer);
   }
@@ -209,8 +207,21 @@ export class WebServices {
   }
 
   #logIn(login: string, password: string): XmlContent | Refusal {
-    if (this.passwords[login] !== password) return new Refusal('ERROR_AUTHENTICATION_FAILED', 'Wrong name or password');
+    const isKnown = this.people.get(login)?.password === password;
+    if (!isKnown) return new Refusal('ERROR_AUTHENTICATION_FAILED', 'Wrong name or password');
     return { fwSessionId: this.openSession(login) };
+  }
+
+  #accountOf(login: string): XmlContent {
+    const { firstName = '', name = '', officePhone = '', email = '', devices = [] } = this.people.get(login) ?? {};
+    return [
+      el('loginName', login),
+      el('firstName', firstName),
+      el('name', name),
+      el('phoneNumber', officePhone),
+      el('mail', email),
+      ...devices.map(({ id, type, label, subType }) => el('devices', { id, type, label, subType })),
+    ];
   }
 
   #locate(action: string, body: XmlElement): XmlContent | Refusal {
@@ -253,6 +264,16 @@ export class WebServices {
     else reply.send(401);
   }
 
+  #findOperation(name: string): { known?: Answers<RestQuestion, unknown>; id: string } {
+    const parts = name.split('/');
+    for (let place = parts.length; place > 1; place--) {
+      // First as it is, then with a "*" for each part, from the last one on.
+      const known = this.#operations.get(parts.map((part, index) => (index === place ? '*' : part)).join('/'));
+      if (known !== undefined) return { known, id: decodeURIComponent(parts[place] ?? '') };
+    }
+    return { id: '' };
+  }
+
   #answerRest(request: ServerRequest, reply: Reply): void {
     const path = request.path.slice('/api/rest'.length);
     if (!path) {
@@ -261,14 +282,14 @@ export class WebServices {
     }
     const cookie = /rest=([^;]+)/.exec(request.headers['cookie'] ?? '')?.[1];
     const login = this.userOf(decodeURIComponent(cookie ?? ''));
-    const known = this.#operations.get(`${request.method} ${path}`);
+    const { known, id } = this.#findOperation(`${request.method} ${path}`);
     const answer = login
       ? known === undefined
         ? new Refusal('NOT_FOUND', `No operation ${path}`, 404)
         : known
       : new Refusal('FORBIDDEN', 'There is no such session', 403);
     const json: unknown = request.body ? JSON.parse(request.body) : undefined;
-    const data = typeof answer === 'function' ? answer({ login, request, json }) : answer;
+    const data = typeof answer === 'function' ? answer({ login, request, json, id }) : answer;
     if (data instanceof Refusal) sendJson(reply, data.status, { type: data.code, helpMessage: data.comment });
     else if (data === null) reply.send(204);
     else sendJson(reply, 200, data);

@@ -1,25 +1,15 @@
 import { find, flag, list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
 import { el } from '../../../web/src/infrastructure/xmlWriter';
+import { BO, type Profile } from '../people';
 import { Refusal, type WebServices } from '../webServices';
 
-/** The colleague of "al", and his assistant. */
-export const BO = {
-  loginName: 'bo',
-  firstName: 'Bo',
-  name: 'Ek',
-  timezone: 'Europe/Berlin',
-  officePhone: '5001',
-  companyMobile: '+491701',
-  email: 'bo@example.com',
-  collaborationId: 'bo@im.example.com',
-  photoUrl: 'https://uc.example.com/photos/bo',
+/** Which of a person's identifiers a contact is named by. */
+const ID_TYPES: Readonly<Record<string, keyof Profile>> = {
+  LOGIN_NAME: 'loginName',
+  PHONE_NUMBER: 'officePhone',
+  EMAIL: 'email',
+  COLLABORATION_ID: 'collaborationId',
 };
-const ID_TYPES = new Map([
-  ['LOGIN_NAME', BO.loginName],
-  ['PHONE_NUMBER', BO.officePhone],
-  ['EMAIL', BO.email],
-  ['COLLABORATION_ID', BO.collaborationId],
-]);
 
 /** Numbers, and the small services around a user's contacts. */
 export function serveContacts(services: WebServices): void {
@@ -35,9 +25,11 @@ export function serveContacts(services: WebServices): void {
   });
   services.soap('ZukContactProfile', 'getContactProfile', ({ body }) => {
     const id = text('value')(body);
-    if (ID_TYPES.get(text('type')(body)) !== id) return new Refusal('ERROR_UNKNOWN_CONTACT', `Nobody is ${id}`);
+    const person = services.people.find(id);
+    const field = ID_TYPES[text('type')(body)];
+    if (!person || !field || person[field] !== id) return new Refusal('ERROR_UNKNOWN_CONTACT', `Nobody is ${id}`);
     const mask = find('mask', body);
-    return Object.fromEntries(Object.entries(BO).filter(([field]) => flag(field)(mask)));
+    return Object.fromEntries(Object.entries(person).filter(([field]) => flag(field)(mask)));
   });
   services.soap('ZukInstantMessaging', 'getBuddies', [el('buddy', { name: BO.email, presenceState: 'ONLINE' })]);
   services.soap('ZukInstantMessaging', 'createImSession', { imSessionId: 'im1' });

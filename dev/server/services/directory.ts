@@ -1,34 +1,36 @@
 import { find, text } from '../../../web/src/infrastructure/xmlReader';
 import { el } from '../../../web/src/infrastructure/xmlWriter';
+import type { Person } from '../people';
 import { Refusal, type WebServices } from '../webServices';
 
-/** Each value of a person, with the attribute that it belongs to. */
-type Person = readonly (readonly [attribute: string, value: string])[];
+/** Each value of an entry, with the attribute that it belongs to. */
+type Entry = readonly (readonly [attribute: string, value: string])[];
 
-const PEOPLE: Person[] = [
-  [
-    ['GIVENNAME', 'Bo'],
-    ['SN', 'Ek'],
-    ['TELEPHONENUMBER', '5001'],
-    ['MAIL', 'bo@example.com'],
-    ['ATTRIBUTE3', '+491701'],
-  ],
-  [
-    ['GIVENNAME', 'Boris'],
-    ['SN', 'Ekman'],
-    ['TELEPHONENUMBER', '5002'],
-    ['MAIL', 'boris@example.com'],
-  ],
+/** Somebody who is no user of the company server. */
+const BORIS: Entry = [
+  ['GIVENNAME', 'Boris'],
+  ['SN', 'Ekman'],
+  ['TELEPHONENUMBER', '089123'],
+  ['MAIL', 'boris@example.org'],
 ];
 
-/** The directory search: one directory, "d1", which tells one person a page. */
-export function serveDirectory(services: WebServices, people = PEOPLE): void {
+const entryOf = ({ firstName, name, officePhone, email, companyMobile }: Person): Entry => [
+  ['GIVENNAME', firstName],
+  ['SN', name],
+  ['TELEPHONENUMBER', officePhone],
+  ['MAIL', email],
+  ['ATTRIBUTE3', companyMobile],
+];
+
+/** The directory search: one directory, "d1", which tells one entry a page. */
+export function serveDirectory(services: WebServices, entries?: readonly Entry[]): void {
   /** What is still to be told of each open search. */
-  const open = new Map<string, Person[]>();
+  const open = new Map<string, Entry[]>();
   const search = (id: string, matches: (attribute: string, value: string) => boolean) => {
+    const all = entries ?? [...Array.from(services.people.values(), entryOf), BORIS];
     open.set(
       id,
-      people.filter((person) => person.some(([attribute, value]) => matches(attribute, value))),
+      all.filter((entry) => entry.some(([attribute, value]) => matches(attribute, value))),
     );
     return {};
   };
@@ -56,10 +58,10 @@ export function serveDirectory(services: WebServices, people = PEOPLE): void {
     const id = text('searchId')(body);
     const found = open.get(id);
     if (!found) return new Refusal('ERROR_BAD_SEARCH', `There is no search ${id}`);
-    const [person = [], ...others] = found;
+    const [entry = [], ...others] = found;
     open.set(id, others);
     if (!others.length) open.delete(id);
-    const values = person.map(([attribute, value]) => el('values', [el('attribute', attribute), el('values', value)]));
+    const values = entry.map(([attribute, value]) => el('values', [el('attribute', attribute), el('values', value)]));
     return [
       el('status', others.length ? 'OK' : 'FINISH'),
       values.length ? el('results', [el('directorySource', 'd1'), ...values]) : undefined,

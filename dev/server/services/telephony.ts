@@ -66,7 +66,11 @@ export function serveTelephony(services: WebServices): void {
   services.soap('ZukTelephony', 'makeCall', { requestId: 'r1', callRef: CALL });
   services.soap('ZukTelephony', 'putInService');
   services.soap('ZukTelephony', 'putOutOfService');
-  services.soap('ZukTelephony', 'getDevicesState', [el('deviceState', { deviceId: 'desk1', state: 'IN_SERVICE' })]);
+  services.soap('ZukTelephony', 'getDevicesState', ({ body }) =>
+    services.people
+      .get(text('loginName')(body))
+      ?.devices.map(({ id }) => el('deviceState', { deviceId: id, state: 'IN_SERVICE' })),
+  );
   services.soap('ZukTelephony', 'getTelephonicState', [
     el('call', [
       el('callRef', CALL),

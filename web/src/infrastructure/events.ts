@@ -96,6 +96,10 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
     return this.#declared.has(eventId) ? 1 : 0;
   }
 
+  eventNames(): string[] {
+    return [...this.#declared];
+  }
+
   /** Returns the subscription's id, or nothing when it is refused. A callback that returns nothing counts as failed. */
   subscribe<T extends object | null | undefined, K extends keyof E & string>(
     thisObj: T,

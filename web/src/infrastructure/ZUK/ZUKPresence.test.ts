@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { BO, serveContacts } from '../../../../dev/server/services/contacts';
+import { BO } from '../../../../dev/server/people';
+import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
 import { el, type XmlContent } from '../xmlWriter';

@@ -25,6 +25,7 @@ test("the REST services tell a user's account and preferences, and the servers b
       {
         phoneNumber: '5000',
         firstName: 'Al',
+        lastName: 'Bundy',
         collaborationId: 'al@im.example.com',
         devicesList: [{ type: 'DESKPHONE', id: 'desk1', subType: '' }],
         dialingRule: { countryCode: '49', externalPrefix: '0', addPfxForNbLength: 6 },
@@ -33,7 +34,7 @@ test("the REST services tell a user's account and preferences, and the servers b
     ],
     [{ guiLanguage: 'en', clirMode: 'ON' }, 'r3'],
     [{}, 'r4'],
-    [{ resultCode: 'NOT_FOUND', comment: 'No operation /1.0/users/b%2Fo' }, 'r5'],
+    [{ resultCode: 'NOT_FOUND', comment: 'There is no user b/o' }, 'r5'],
   ]);
   expect(server.requests.at(-2)?.query).toBe('');
   vi.useRealTimers();

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { BO, serveContacts } from '../../../../dev/server/services/contacts';
+import { BO } from '../../../../dev/server/people';
+import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
 import { startServices, wait } from '../../../../dev/servicesTesting';
 import { el, type XmlContent } from '../xmlWriter';
@@ -169,7 +170,7 @@ test.each([
     core.getContactProfile().getContactProfile(value, type, tell);
   const [found, notFound, unknownType] = await run(started, [
     get('5001', 'PHONE_NUMBER'),
-    get('5002', 'PHONE_NUMBER'),
+    get('5999', 'PHONE_NUMBER'),
     get('5001', 'NUMBER'),
   ]);
   const mask = [...FIELDS, ...Object.keys(photo)].map((field) => `<${field}>true</${field}>`).join('');

@@ -15,7 +15,7 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers());
 
 test('the server tells its build, its clock and its preferences', () => {
-  expect([settings.qadBuild, settings.username]).toEqual([[11, 1, 2, 3], 'al']);
+  expect([settings.qadBuild, settings.username]).toEqual([[11, 1, 2, 3], 'al@example.com']);
   session.push('SetSystemTime', 1_000_000, 'Europe/Paris');
   session.push('SetUserLanguage', 'Français', 7);
   session.push('AddPresenceFilterDefaults', 'phone=show');
@@ -73,7 +73,7 @@ test('conferencing settings are fetched once for each server', () => {
   get('phones');
   get('username');
   const phone = { phone: '12', type: 'int', tollFree: true, inInvitations: false, promptset: 'en', sip: true };
-  expect(got).toEqual([undefined, ['Paris'], [phone], 'al']);
+  expect(got).toEqual([undefined, ['Paris'], [phone], 'al@example.com']);
   expect(settings).toMatchObject({
     accessCodeDef: { length: 6, prefix: '9' },
     reservePorts: true,
@@ -109,7 +109,7 @@ test("the user's conferencing limits are kept until another user signs in", () =
   session.answer('bix', '<r><user><username>bob</username></user></r>');
   expect(ask()).toEqual(limits);
   const al =
-    '<username>al</username><max_sched_conf_duration>60</max_sched_conf_duration><require_web_password>true</require_web_password>';
+    '<username>al@example.com</username><max_sched_conf_duration>60</max_sched_conf_duration><require_web_password>true</require_web_password>';
   session.answer('bix', `<r><user><username>bob</username></user><user>${al}</user></r>`);
   expect(ask()).toEqual({ ...limits, max_sched_conf_duration: 60, require_web_password: true });
   ask();
