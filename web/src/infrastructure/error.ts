@@ -1,8 +1,8 @@
 import type { XmlDocument } from '../platform';
+import { errorMessages } from './conferencing';
 import { CEventDispatcher, event } from './events';
 import type { CommandArguments, CQORServer, Value } from './server';
 import { readPair } from './settings';
-import { find, textOf } from './xmlReader';
 
 /** What the server tells of an error: the message's pairs and, where they apply, the members named here. */
 export interface ErrorParams {
@@ -155,14 +155,10 @@ export class CError extends CEventDispatcher<ErrorEvents> {
   }
 
   #readAnswer(action: string, args: CommandArguments, document: XmlDocument | undefined): void {
-    for (const message of find('message', document)) {
-      if (message.getAttribute('type') !== 'error') continue;
-      const code = Number.parseInt(message.getAttribute('code') ?? '', 10);
+    for (const { code, text, data } of errorMessages(document)) {
       const params: ErrorParams = { api: 'bix', apiAction: action, apiArguments: args };
-      for (const name of ['text', 'data'] as const) {
-        const text = textOf(find(name, message)[0]);
-        if (text) params[name] = text;
-      }
+      if (text) params.text = text;
+      if (data) params.data = data;
       const { avatar, avatar_id } = args;
       if (avatar) params.avatar = avatar;
       else if (avatar_id) {

@@ -1,3 +1,4 @@
+import { CClientMessage } from './clientMessage';
 import { CDebug } from './debug';
 import { CJebEventsDispatcher } from './jebEvents';
 import { type CQORLogger, type LogOptions, logger } from './logging';
@@ -35,6 +36,7 @@ export class CCoreLibrary {
   readonly loginManager: CLoginManager;
   readonly jebEvents: CJebEventsDispatcher;
   readonly localUser: CLocalUser;
+  readonly clientMessage: CClientMessage;
   readonly localStorage: CStorage;
   readonly communicationsLog: CCommunicationsLog;
   /** The web services. Like all that `init` makes it exists before any manager does. */
@@ -53,6 +55,7 @@ export class CCoreLibrary {
     this.loginManager = new CLoginManager(this.server);
     this.jebEvents = new CJebEventsDispatcher(this.server, this);
     this.localUser = new CLocalUser(this.server);
+    this.clientMessage = new CClientMessage(this.server);
     this.localStorage = getStorage(localStorageType);
     this.communicationsLog = new CCommunicationsLog();
   }

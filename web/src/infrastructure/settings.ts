@@ -1,4 +1,4 @@
-import { looselyEqual, setNamedMember } from './data';
+import { isObject, looselyEqual, setNamedMember } from './data';
 import { parseSpecial } from './utils/string';
 
 type Values = Record<string, unknown>;
@@ -9,9 +9,10 @@ type Class = new (...args: any[]) => object;
 /**
  * Makes an object of any class a record filled from the server's texts of the form name=value, which tells what an update
  * changed: `class Preferences extends withSettings(CEventDispatcher<Events>)` announces things too.
- * The settings are the object's own members; whatever else it keeps belongs into #private fields.
+ * The settings are the object's own members. The server can replace neither an operation nor a record or list that the
+ * object keeps itself, nor a field named in `kept`, such as its id. Whatever else it keeps belongs into #private fields.
  */
-export function withSettings<B extends Class>(Base: B) {
+export function withSettings<B extends Class>(Base: B, ...kept: readonly string[]) {
   return class extends Base {
     #previous: Values | undefined;
     #changed = false;
@@ -27,6 +28,7 @@ export function withSettings<B extends Class>(Base: B) {
       for (const text of args.slice(startIdx)) {
         const [name, value] = readPair(text);
         const before = Object.hasOwn(this, name) ? values[name] : undefined;
+        if (isObject(before) || kept.includes(name)) continue;
         if (setNamedMember(this, name, value) && !looselyEqual(value, before)) this.#changed = true;
       }
     }

@@ -14,6 +14,11 @@ export interface XmlRecord {
   [child: string]: any;
 }
 
+/** The children of a name, which may be absent, stand alone or repeat. */
+export function listOf(children: XmlRecord | XmlRecord[] | undefined): XmlRecord[] {
+  return children ? [children].flat() : [];
+}
+
 /** Reads the conferencing interface's answers into plain records, so that no caller walks a document. */
 export class CBIXParser {
   parse(source: XmlNode | string | null | undefined): XmlRecord | undefined {

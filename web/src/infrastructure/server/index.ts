@@ -1,3 +1,4 @@
+export { type Hearing, hear } from './hear';
 export { CLoginManager, type LoginEvents } from './loginManager';
 export type { PipeMessages, Value } from './messages';
 export { type CommandArguments, CQORServer, type ServerEvents } from './server';

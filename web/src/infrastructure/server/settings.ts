@@ -6,7 +6,7 @@ import { logger } from '../logging';
 import { guard } from '../operation';
 import { CSettingsObj, withSettings } from '../settings';
 import { bool } from '../utils';
-import { CBIXParser, type XmlRecord } from '../xml';
+import { CBIXParser, listOf, type XmlRecord } from '../xml';
 import { find } from '../xmlReader';
 import type { PipeMessages, Value } from './messages';
 import type { CQORServer } from './server';
@@ -243,11 +243,6 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     }
     return limits;
   }
-}
-
-/** A child that may stand alone or repeat. */
-function listOf(children: XmlRecord | XmlRecord[] | undefined): XmlRecord[] {
-  return children ? [children].flat() : [];
 }
 
 function texts<K extends string>(record: XmlRecord, names: readonly K[]): Rules<K> {

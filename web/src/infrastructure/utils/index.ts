@@ -1,5 +1,6 @@
 import { platform } from '../../platform';
 import { isObject } from '../data';
+import { readScriptLiteral, unescapeText } from '../scriptLiteral';
 import * as array from './array';
 import * as object from './object';
 import * as string from './string';
@@ -52,28 +53,14 @@ export function randomIntFromInterval(min?: number, max?: number): number {
   return Math.floor(Math.random() * (max - min + 1)) + min;
 }
 
-/** A text without an end is taken up to the end of all: it can't be read, and is looked through only once. */
-const TOKENS = /"((?:[^"\\]|\\.)*)"?|'((?:[^'\\]|\\.)*)'?|([\w$]+)(?=\s*:)|[\w$]+/g;
-
-/** Reads a record written as a script literal, with bare keys and single quotes. It is only ever read as data. */
+/**
+ * Reads a record written as a script literal. Callers tell an empty answer from a record by an empty '', which makes the
+ * text unreadable, and an escaped apostrophe keeps its backslash.
+ */
 export function strToJSON(text: string): Record<string, unknown> {
-  try {
-    const json = text.replace(TOKENS, (token, double?: string, single?: string, key?: string) => {
-      if (key !== undefined) return `"${key}"`;
-      // An empty '' makes the text unreadable: callers tell an empty answer from a record by that.
-      const content = double ?? (single || undefined);
-      return content === undefined ? token : `"${content.replace(/\\'|\\.|"/g, inJson)}"`;
-    });
-    const record: unknown = JSON.parse(json);
-    if (isObject(record)) return record as Record<string, unknown>;
-  } catch {
-    // Answered below, as any text that holds no record.
-  }
-  return { error: `error during parse of str : ${text}` };
-}
-
-/** An escaped apostrophe keeps its backslash. */
-function inJson(part: string): string {
-  if (part === "\\'") return "\\\\'";
-  return part === '"' ? '\\"' : part;
+  const record = readScriptLiteral(text, (written, quote) => {
+    if (!written && quote === "'") throw new SyntaxError("An empty ''");
+    return unescapeText(written.replace(/\\./gs, (pair) => (pair === "\\'" ? "\\\\'" : pair)));
+  });
+  return isObject(record) ? (record as Record<string, unknown>) : { error: `error during parse of str : ${text}` };
 }

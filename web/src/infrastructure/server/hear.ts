@@ -1,0 +1,45 @@
+import { guard } from '../operation';
+import type { PipeMessages } from './messages';
+import type { CQORServer, ServerEvents } from './server';
+
+/** The server writes many arguments as a text or as a number: whoever hears a message gets texts. */
+type Texts<A extends unknown[]> = { [I in keyof A]: Exclude<A[I], number> };
+
+/** From pipe message to what it does. */
+export type Hearing = { readonly [K in keyof PipeMessages]?: (...args: Texts<PipeMessages[K]>) => void };
+
+interface HearingOptions {
+  /** Only messages whose first argument is this, such as the id of the owner's call. */
+  readonly about?: string;
+  /** 1 hears first, 9 last. */
+  readonly priority?: number;
+}
+
+/**
+ * Lets an object hear pipe messages, by a table from message to step. They end with the owner's `unsubscribeAll`, or with
+ * the step that is returned. What fails in a step is logged, and the others still hear the message.
+ */
+export function hear(
+  owner: object,
+  server: CQORServer | undefined,
+  table: Hearing,
+  { about, priority }: HearingOptions = {},
+): () => void {
+  const filter = about === undefined ? undefined : { 0: about };
+  const made = Object.entries(table).map(([message, step]) => {
+    const name = message as keyof ServerEvents;
+    const take = guard(owner, message, step as (...args: unknown[]) => void);
+    const onMessage = (...args: unknown[]) => {
+      take(...args.map(asText));
+      return true;
+    };
+    return [name, server?.subscribe(owner, name, onMessage, filter, priority)] as const;
+  });
+  return () => {
+    for (const [name, id] of made) server?.unsubscribe(name, id);
+  };
+}
+
+function asText(argument: unknown): unknown {
+  return typeof argument === 'number' ? String(argument) : (argument ?? undefined);
+}

@@ -1,0 +1,41 @@
+/** Texts in which the session server keeps several things. */
+
+/** What stands between "<status>" and "</status>"; nothing in a text without them. */
+export function statusIn(text: string): string | undefined {
+  return text.split('<status>', 2)[1]?.split('</status>', 1)[0];
+}
+
+/** The address of a picture, which a presence may wrap as a status. */
+export function avatarIn(text: unknown): string {
+  const written = typeof text === 'string' ? text : '';
+  return statusIn(written) ?? written;
+}
+
+/** An external contact's number travels in his alias, as in "Bob [tel:+33 1]". */
+export const PHONE_MARK = ' [tel:';
+
+export function aliasWithPhone(nickname: string | undefined, phone: string | undefined): string {
+  return (nickname ?? '') + (phone ? `${PHONE_MARK}${phone}]` : '');
+}
+
+/** A number without its closing bracket is none. */
+export function splitAlias(text: string): { alias: string; phone: string } {
+  const mark = text.indexOf(PHONE_MARK);
+  if (mark < 0) return { alias: text, phone: '' };
+  const start = mark + PHONE_MARK.length;
+  return { alias: text.slice(0, mark), phone: text.slice(start, Math.max(start, text.indexOf(']', start))) };
+}
+
+/** The server's lists are read position by position: an absent entry keeps its place. */
+export function joinList(entries: readonly (string | number | undefined)[]): string {
+  return entries.map((entry) => entry ?? '').join(';');
+}
+
+/** Names may hold what stands between the entries of a list. */
+export function joinAliases(aliases: readonly (string | undefined)[]): string {
+  return joinList(aliases.map((alias) => alias?.replaceAll(';', ',')));
+}
+
+export function splitList(text: string | undefined): string[] {
+  return (text ?? '').split(';').filter(Boolean);
+}
