@@ -36,10 +36,10 @@ async function startCore(options?: ConstructorParameters<typeof WebServices>[1],
   }
 }
 
-async function signIn(publicInfo?: typeof GATE) {
-  core.startLocators(PRIVATE, publicInfo);
+async function signIn(publicInfo?: typeof GATE, address = PRIVATE) {
+  core.startLocators(address, publicInfo);
   await wait(1);
-  core.start({ server: PRIVATE, username: 'al', password: 'pw' });
+  core.start({ server: address, username: 'al', password: 'pw' });
   await wait(1);
 }
 
@@ -188,6 +188,28 @@ test('a phone that leaves the company goes on over the public address', async ()
   core.startLocators(PRIVATE, GATE, true);
   await wait(1);
   expect(core.isRemoteWorker()).toBe(false);
+});
+
+test.each([
+  [`${PRIVATE}:443`, `${PUBLIC}:443`],
+  ['uc', 'gate'],
+])('a phone finds its way out and in again when its user calls the server %s and %s', async (inside, outside) => {
+  const moved = ['disconnect KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE'];
+  const gate = { ...GATE, server: outside };
+  await signIn(gate, inside);
+  told = [];
+  for (const host of [PRIVATE, inside]) server.unreachable.add(host);
+  await wait(121);
+  expect(told.splice(0)).toEqual(moved);
+  core.startLocators(inside, gate, true);
+  await wait(20);
+  core.startLogin();
+  await wait(1);
+  expect([core.isRemoteWorker(), told.splice(0).at(-1)]).toEqual([true, 'ready']);
+  server.unreachable.clear();
+  for (const host of [PUBLIC, outside]) server.unreachable.add(host);
+  await wait(121);
+  expect(told.splice(0)).toEqual(moved);
 });
 
 test('what is answered after a logout changes nothing', async () => {
@@ -434,7 +456,7 @@ test('the account is read with its devices, and grows with what a later login ad
   core.startLogin();
   await wait(1);
   expect(core.getDevices().map(({ id }) => id)).toEqual(['A', 'B', 'C', 'D']);
-  expect(core.getZUKUserInfos()).toMatchObject({ mainDevice: '7', emailsList: ['a@b.c', 'd@e.f'] });
+  expect(core.getZUKUserInfos()).toMatchObject({ mainDevice: '7', emailsList: ['a@b.c', 'a@b.c', 'd@e.f'] });
   core.update_USER_INFOS({ firstName: 'Peg' });
   expect([core.getFirstName(), core.getLastName(), core.getSID()]).toEqual([
     'Peg',
@@ -492,7 +514,7 @@ test('an unreachable server is looked for until it answers', async () => {
 
 test.each([
   ['in!', ['locators_loaded']],
-  ['wrong', ['login_error 401']],
+  ['wrong', ['login_error SERVER_FAILURE_PUBLIC_LOCATOR_SERVICE_TAGS']],
 ])('from outside the way leads through the gate, with the password %s', async (password, expected) => {
   server.unreachable.add(PRIVATE);
   core.startLocators(PRIVATE, { ...GATE, server: `http://${PUBLIC}`, password });

@@ -108,7 +108,7 @@ export function isPyxAccount({ userType }: Account): boolean {
   return userType === 'PYX' || userType === 'PYX_FLEXOFFICE';
 }
 
-/** Takes the account information over. Devices and mail addresses are added to the known ones. */
+/** Takes the account information over. New devices are added to the known ones, and mail addresses each time again. */
 export function readAccount(account: Account, document: XmlDocument | undefined): void {
   Object.assign(account, readDetails(document));
   if (account.kerberosSessionId) account.username = account.loginName;
@@ -120,7 +120,7 @@ export function readAccount(account: Account, document: XmlDocument | undefined)
   account.mainDevice = isPyxAccount(account)
     ? (account.phoneNumber ?? '')
     : (mainDeviceOf(devices) ?? account.mainDevice);
-  account.emailsList = [...new Set([...account.emailsList, ...list('mail', textOf)(document)])];
+  account.emailsList.push(...list('mail', textOf)(document));
 }
 
 /** The account as the server pushes it when it has changed: a record of its own, with every device and address. */

@@ -96,7 +96,7 @@ export class Addresses {
 
 /** One server has one name, however it was typed: names are compared with those in addresses. */
 function nameOf(address: string | null | undefined): string {
-  return (address ?? '').replace(/^https?:\/\//i, '').toLowerCase();
+  return (address ?? '').replace(/^https?:\/\/|:443$/gi, '').toLowerCase();
 }
 
 export function secure(server: string): string {

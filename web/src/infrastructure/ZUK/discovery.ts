@@ -162,7 +162,8 @@ export class Discovery {
       this.#askTags(gate);
     } else if (gate.request === 'PublicAddressLocatorWithCredential' && locked) {
       this.#debug('getServicesTags: Your remote credentials could not be authenticated');
-      this.processServicesError('PUBLIC_LOCATOR_SERVICE_TAGS', document, detail);
+      // Without the document, whose code would stand in place of the name: hosts know wrong credentials by that.
+      this.processServicesError('PUBLIC_LOCATOR_SERVICE_TAGS', undefined, detail);
     } else this.processServicesError('REMOTE_LOCATOR_SERVICE_TAGS', document, detail);
   }
 

@@ -223,8 +223,10 @@ export class KeepAlive {
     const { server, public: gate, serverURL, isRemoteWorker } = this.#addresses;
     this.#debug(`switchBetweenServers() : isRemoteWorker : ${isRemoteWorker}, serverURL : ${serverURL}`);
     const pass = { Authorization: basicAuthorization(gate.username, gate.pwd) };
-    if (serverURL === secure(server)) this.#ping(gate.server, pass);
-    if (serverURL === secure(gate.server)) this.#ping(server);
+    // The address in use may be called otherwise than the user has typed it. One address for both is asked both ways.
+    const isOne = server === gate.server;
+    if (!isRemoteWorker || isOne) this.#ping(gate.server, pass);
+    if (isRemoteWorker || isOne) this.#ping(server);
   }
 
   /** Asks the other address for the server; when it answers there, a fresh start is due. */
