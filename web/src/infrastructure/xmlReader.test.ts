@@ -53,6 +53,14 @@ test('a look-up inside elements that hold each other finds each match once, in o
   expect(find('b', nested).map((element) => element.getAttribute('n'))).toEqual(['1', '2']);
 });
 
+test('elements of one name inside each other give their text once', () => {
+  const depth = 10_000;
+  const nested = parseXml(`<a>${'<b>'.repeat(depth)}${'x'.repeat(depth)}${'</b>'.repeat(depth)}<b>y</b></a>`).document;
+  for (const read of [text('b'), within('b', textOf), optional('b', textOf), within('b', text('b'))]) {
+    expect(read(nested)?.length).toBeLessThanOrEqual(depth + 1);
+  }
+});
+
 test('names as written keep their prefix', () => {
   expect(asWritten.find('device', document)).toHaveLength(1);
   expect(asWritten.text('s:label')(document)).toBe('A & B');

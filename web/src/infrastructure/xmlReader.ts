@@ -23,15 +23,16 @@ export function record<T extends object>(members: Members<XmlScope, T>): XmlRead
 
 /** The readers that look elements up by name. A name means every such element inside the scope, however deep. */
 function readersBy(nameOf: (element: XmlElement) => string) {
-  function find(name: string, scope: XmlScope): XmlElement[] {
+  function search(name: string, scope: XmlScope, inMatches: boolean): XmlElement[] {
     const found = new Set<XmlElement>();
     for (const root of nodesOf(scope)) {
       // Without recursion, since the depth is the sender's choice.
       const later: XmlNode[] = [];
       let node = root.firstChild ?? undefined;
       while (node) {
-        if (node.nodeType === ELEMENT && nameOf(node as XmlElement) === name) found.add(node as XmlElement);
-        if (node.firstChild) {
+        const matches = node.nodeType === ELEMENT && nameOf(node as XmlElement) === name;
+        if (matches) found.add(node as XmlElement);
+        if (node.firstChild && (inMatches || !matches)) {
           if (node.nextSibling) later.push(node.nextSibling);
           node = node.firstChild;
         } else node = node.nextSibling ?? later.pop();
@@ -39,6 +40,10 @@ function readersBy(nameOf: (element: XmlElement) => string) {
     }
     return [...found];
   }
+
+  const find = (name: string, scope: XmlScope) => search(name, scope, true);
+  /** Without the matches inside others: what is read in all of them together would come once for each level. */
+  const outermost = (name: string, scope: XmlScope) => search(name, scope, false);
 
   /** The elements that stand directly in the scope. */
   function children(name: string, scope: XmlScope): XmlElement[] {
@@ -57,12 +62,12 @@ function readersBy(nameOf: (element: XmlElement) => string) {
     text:
       (name: string): XmlReader<string> =>
       (scope) =>
-        textOf(find(name, scope)),
+        textOf(outermost(name, scope)),
     /** True when that text is exactly "true". */
     flag:
       (name: string): XmlReader<boolean> =>
       (scope) =>
-        textOf(find(name, scope)) === 'true',
+        textOf(outermost(name, scope)) === 'true',
     /** One entry for each element, in order. */
     list:
       <T>(name: string, item: XmlReader<T>): XmlReader<T[]> =>
@@ -72,12 +77,12 @@ function readersBy(nameOf: (element: XmlElement) => string) {
     within:
       <T>(name: string, read: XmlReader<T>): XmlReader<T> =>
       (scope) =>
-        read(find(name, scope)),
+        read(outermost(name, scope)),
     /** The same, or nothing when there is no such element. */
     optional:
       <T>(name: string, read: XmlReader<T>): XmlReader<T | undefined> =>
       (scope) => {
-        const found = find(name, scope);
+        const found = outermost(name, scope);
         return found.length ? read(found) : undefined;
       },
     /** The text of the first element of that name. */

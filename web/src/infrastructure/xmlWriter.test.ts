@@ -21,6 +21,10 @@ test('content is escaped once, and what is not given is left out', () => {
   expect(serialize(element)).toBe('<a><b>&lt;&amp;&quot;&gt;&#039;</b><e>x</e><f><g>true</g><h></h></f></a>');
 });
 
+test('what XML cannot hold is left out', () => {
+  expect(encodeXml('a\u000bb\0\ud800c\uffff\t\r\n é\u007f😀')).toBe('abc\t\r\n é\u007f😀');
+});
+
 test('entities are decoded in one pass', () => {
   expect(decodeXml('&amp;lt;&#039;&copy;')).toBe("&lt;'&copy;");
   expect(decodeXml(encodeXml('a&lt;<b'))).toBe('a&lt;<b');

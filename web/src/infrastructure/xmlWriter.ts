@@ -73,8 +73,11 @@ const ENTITIES: Readonly<Record<string, string>> = {
 };
 const CHARACTERS = Object.fromEntries(Object.entries(ENTITIES).map(([character, entity]) => [entity, character]));
 
+/** What XML escapes, and the characters that it can't hold in any form: those are left out. */
+const SPECIAL = /[&"'<>]|[^\t\n\r -\u{d7ff}\u{e000}-\u{fffd}\u{10000}-\u{10ffff}]/gu;
+
 export function encodeXml(text: string | null | undefined): string {
-  return text?.replace(/[&"'<>]/g, (character) => ENTITIES[character] as string) ?? '';
+  return text?.replace(SPECIAL, (character) => ENTITIES[character] ?? '') ?? '';
 }
 
 /** Decodes the five entities once: the "&" of an "&amp;" begins no new one. */

@@ -69,6 +69,8 @@ test.each([
     { type: 'BAD', helpMessage: 'help', innerMessage: 'ErrorCause: C\n1 Message: m\n2' },
     { resultCode: 'BAD', comment: 'm\n2', cause: 'C\n1' },
   ],
+  [400, { type: 'BAD', helpMessage: 'h', innerMessage: 'ErrorCause: C' }, { resultCode: 'BAD', comment: 'h' }],
+  [400, { type: 'BAD', innerMessage: 'x Message: m Message: n' }, { resultCode: 'BAD', comment: 'm Message: n' }],
   [
     400,
     { type: 'BAD', helpMessage: 'help', routing: { errorType: 'BUSY', destinationType: 'D', errorCause: 'E' } },
@@ -132,4 +134,11 @@ test('cookies and credentials go to the company only, and pictures come as raw d
   ]);
   expect(await (pictures[2] as Blob).text()).toBe('PNG');
   expect(HTTPProxy.base64toBlob('UE5H', 'image/png')).toMatchObject({ size: 3, type: 'image/png' });
+});
+
+test('a long explanation is read in no time', () => {
+  vi.useRealTimers();
+  const start = performance.now();
+  HTTPProxy.serializeRestErrorInMdwError({ innerMessage: 'ErrorCause: '.repeat(100_000) });
+  expect(performance.now() - start).toBeLessThan(500);
 });

@@ -110,12 +110,14 @@ class RestTransport {
 
   /** The service error of the server's own error record; what the record lacks is left out. */
   serializeRestErrorInMdwError(body: Readonly<Record<string, unknown>>): Partial<ServiceError> {
-    const inner = textOf(body['innerMessage']) ?? '';
+    // "ErrorCause: ... Message: ..."
+    const [before, message] = cut(textOf(body['innerMessage']) ?? '', ' Message: ');
+    const cause = message === undefined ? undefined : cut(before, 'ErrorCause: ')[1];
     const routing = isRecord(body['routing']) ? body['routing'] : undefined;
     const error = {
       resultCode: textOf(routing?.['errorType']) ?? textOf(body['type']),
-      comment: textOf(routing?.['message']) ?? / Message: (.*)/s.exec(inner)?.[1] ?? textOf(body['helpMessage']),
-      cause: textOf(routing?.['errorCause']) ?? /ErrorCause: (.*?) Message: /s.exec(inner)?.[1],
+      comment: textOf(routing?.['message']) ?? message ?? textOf(body['helpMessage']),
+      cause: textOf(routing?.['errorCause']) ?? cause,
       destinationType: textOf(routing?.['destinationType']),
     };
     const { resultCode } = error;
@@ -216,6 +218,12 @@ function withQuery(url: string, ...parts: (string | undefined)[]): string {
     (whole, part) => (part ? `${whole}${whole.includes('?') ? '&' : '?'}${part}` : whole),
     url,
   );
+}
+
+/** What stands before the first such mark, and after it. */
+function cut(text: string, mark: string): [before: string, after?: string] {
+  const index = text.indexOf(mark);
+  return index < 0 ? [text] : [text.slice(0, index), text.slice(index + mark.length)];
 }
 
 function textOf(value: unknown): string | undefined {
