@@ -17,7 +17,13 @@ export function keyValueStore(entries: () => Entries): KeyValueStore {
   };
   return {
     read: (key, done) => done(attempt(() => entries().getItem(key)) ?? undefined),
-    write: (key, text) => attempt(() => entries().setItem(key, text)),
+    write(key, text, onError) {
+      try {
+        entries().setItem(key, text);
+      } catch (error) {
+        onError(error);
+      }
+    },
     remove: (key) => attempt(() => entries().removeItem(key)),
   };
 }

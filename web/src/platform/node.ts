@@ -98,16 +98,28 @@ export function parseXml(text: string): ParsedXml {
 
 function openDatabase(folder: string | undefined, name: string): SqlDatabase {
   const file = folder ? join(folder, `${name}.sqlite`) : ':memory:';
-  dropStaleLock(`${file}.lock`);
   const database = new sqlite.Database(file);
-  // Other processes may use the file. The second statement reads it, so that one that is no database fails here.
-  database.exec('PRAGMA busy_timeout = 2000');
-  database.exec('PRAGMA schema_version');
+  database.exec('PRAGMA busy_timeout = 100');
+  /** Waits for other processes that use the file, and for none that has been killed. */
+  const begin = () => {
+    for (;;) {
+      try {
+        database.exec('BEGIN IMMEDIATE');
+        return;
+      } catch (failure) {
+        if (!String(failure).includes('database is locked')) throw failure;
+        dropStaleLock(`${file}.lock`);
+      }
+    }
+  };
+  // A file that is no database fails here.
+  begin();
+  database.exec('COMMIT');
   return {
     transaction(statements, done) {
       let rows: SqlRow[] = [];
       try {
-        database.exec('BEGIN');
+        begin();
         for (const { sql, values } of statements) rows = database.all(sql, [...values]) as SqlRow[];
         database.exec('COMMIT');
       } catch (failure) {
@@ -124,7 +136,8 @@ function openDatabase(folder: string | undefined, name: string): SqlDatabase {
 /** A process that was killed within a transaction leaves its lock. No transaction takes this long. */
 function dropStaleLock(lock: string): void {
   const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
-  if (since !== undefined && Date.now() - since > 10_000) rmSync(lock, { recursive: true, force: true });
+  // The clock may have been set back since.
+  if (since !== undefined && Math.abs(Date.now() - since) > 5000) rmSync(lock, { recursive: true, force: true });
 }
 
 function memoryStore(): KeyValueStore {

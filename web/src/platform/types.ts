@@ -94,11 +94,12 @@ export interface SqlDatabase {
   transaction(statements: readonly SqlStatement[], done: (result: SqlResult) => void): void;
 }
 
-/** Never throws: what can't be read counts as absent, and a failed write is lost. */
+/** Never throws: what can't be read counts as absent. */
 export interface KeyValueStore {
   /** May answer before it returns. */
   read(key: string, done: (text: string | undefined) => void): void;
-  write(key: string, text: string): void;
+  /** A text that doesn't fit, or can't be kept for another reason, is lost: `onError` hears why. */
+  write(key: string, text: string, onError: (error: unknown) => void): void;
   remove(key: string): void;
 }
 

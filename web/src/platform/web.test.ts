@@ -43,7 +43,9 @@ test('a page without a database or a storage says so, and does not fail', async 
   const platform = await open();
   expect(platform.openDatabase('QORStorage', '1.0', '', 1)).toBeUndefined();
   const store = platform.keyValueStore('HTML5');
-  store.write('key', 'text');
+  const failed = vi.fn();
+  store.write('key', 'text', failed);
+  expect(failed).toHaveBeenCalledOnce();
   store.remove('key');
   expect(await new Promise((resolve) => store.read('key', resolve))).toBeUndefined();
 });

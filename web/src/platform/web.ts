@@ -41,11 +41,13 @@ interface WebSqlDatabase {
 
 interface ChromeStorage {
   storage?: { local?: AsyncStorage };
+  /** Tells within a callback why the operation has failed. */
+  runtime?: { lastError?: { message?: string } };
 }
 
 interface AsyncStorage {
   get(key: string, done: (found?: Record<string, string | undefined>) => void): void;
-  set(entries: Record<string, string>): void;
+  set(entries: Record<string, string>, done: () => void): void;
   remove(key: string): void;
 }
 
@@ -165,7 +167,11 @@ function packagedStore(kind: string | undefined): KeyValueStore | undefined {
   return (
     store && {
       read: (key, done) => store.get(key, (found) => done(found?.[key])),
-      write: (key, text) => store.set({ [key]: text }),
+      write: (key, text, onError) =>
+        store.set({ [key]: text }, () => {
+          const error = owner.chrome?.runtime?.lastError;
+          if (error) onError(error.message);
+        }),
       remove: (key) => store.remove(key),
     }
   );

@@ -1,5 +1,7 @@
 import { type KeyValueStore, platform } from '../../platform';
 import { isRecord, keyedRecord } from '../data';
+import { logger } from '../logging';
+import { messageOf } from '../operation';
 import type { Rows, StoredRow, Tables, TextRow } from '.';
 
 const SAVE_DELAY = 2000;
@@ -91,7 +93,9 @@ export class KeyValueTables implements Tables {
   #save(name: string, table: Table): void {
     clearTimeout(table.save);
     table.save = undefined;
-    this.#store.write(PREFIX + name, JSON.stringify(table.rows));
+    this.#store.write(PREFIX + name, JSON.stringify(table.rows), (error) =>
+      logger.error(logger.Category.storage, `${PREFIX}${name} has not been saved: ${messageOf(error)}`),
+    );
   }
 }
 

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import { startPlatform } from '../../../../dev/testing';
+import { startLog, startPlatform } from '../../../../dev/testing';
 import { CStorage, CStorageSerialize, type Row, type Rows } from '.';
 
 const folder = () => mkdtempSync(join(tmpdir(), 'store-'));
@@ -101,6 +102,45 @@ test('a table changed three times within a burst is written once, 2 s after the 
   store.remove('t');
   vi.advanceTimersByTime(5000);
   expect([write.mock.calls.length, entries.size]).toEqual([1, 0]);
+});
+
+test('a process killed within a transaction leaves no lock that lasts, and nothing of the transaction', async () => {
+  const options = { folder: folder() };
+  const file = join(options.folder, 'QORStorage.sqlite');
+  startPlatform(options);
+  const store = new CStorage();
+  store.add('t', [{ id: 'before' }]);
+  await all(store, 't');
+  const killed = `
+    const database = new (require('node-sqlite3-wasm').Database)(process.argv[1]);
+    database.exec('BEGIN');
+    database.exec('DELETE FROM t');
+    process.kill(process.pid, 'SIGKILL');`;
+  for (const id of ['running', 'restarted']) {
+    spawnSync(process.execPath, ['-e', killed, file]);
+    const since = Date.now() / 1000 - 4.8;
+    utimesSync(`${file}.lock`, since, since);
+    if (id === 'restarted') startPlatform(options);
+    const used = id === 'restarted' ? new CStorage() : store;
+    used.add('t', [{ id }]);
+    await all(used, 't');
+  }
+  startPlatform(options);
+  expect(Object.keys(await all(new CStorage(), 't'))).toEqual(['before', 'running', 'restarted']);
+  expect(readdirSync(options.folder)).toEqual(['QORStorage.sqlite']);
+});
+
+test('a table that does not fit is reported in the log', async () => {
+  vi.useFakeTimers();
+  const { host, platform } = await startLog({ sql: false });
+  vi.spyOn(platform, 'keyValueStore').mockReturnValue({
+    read: (_key, done) => done(undefined),
+    write: (_key, _text, onError) => onError(new Error('The quota has been exceeded')),
+    remove() {},
+  });
+  new CStorage().add('t', [{ id: '1' }]);
+  vi.advanceTimersByTime(2000);
+  expect(host.log.at(-1)).toContain('QORDB.t has not been saved: The quota has been exceeded');
 });
 
 test('a file that is no database gives way to key-value tables, which outlive their folder', async () => {
