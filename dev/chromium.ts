@@ -1,7 +1,7 @@
-import { accessSync, constants, mkdtempSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
@@ -21,21 +21,33 @@ export function findChromium(): string | undefined {
     });
 }
 
+/** Nothing but the page may use the network. */
+const ARGUMENTS = [
+  '--disable-gpu',
+  '--disable-quic',
+  '--no-first-run',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+];
+
 export function launchChromium(executablePath: string): Promise<Browser> {
-  // Nothing but the page may use the network.
-  const args = ['--disable-gpu', '--disable-quic', '--no-first-run', '--disable-background-networking'];
-  args.push(
-    '--disable-component-update',
-    '--disable-sync',
-    `--disk-cache-dir=${mkdtempSync(join(tmpdir(), 'cache-'))}`,
-  );
+  const args = [...ARGUMENTS, `--disk-cache-dir=${mkdtempSync(join(tmpdir(), 'cache-'))}`];
   return chromium.launch({ executablePath, args });
 }
 
-/** Opens the start document as the app does, with a host that remembers what it is told. */
-export async function openStartDocument(browser: Browser, address: string, page?: Page): Promise<Page> {
-  const opened = page ?? (await (await browser.newContext()).newPage());
-  await opened.addInitScript(() => {
+/** A web view as an app sets it up for a page of its own files, which may use other origins and their cookies. */
+export function launchAppView(executablePath: string): Promise<BrowserContext> {
+  const profile = mkdtempSync(join(tmpdir(), 'app-'));
+  mkdirSync(join(profile, 'Default'));
+  const preferences = { profile: { cookie_controls_mode: 0 } };
+  writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences));
+  return chromium.launchPersistentContext(profile, { executablePath, args: [...ARGUMENTS, '--disable-web-security'] });
+}
+
+/** Gives the page a host that remembers what it is told. */
+export function addHost(page: Page) {
+  return page.addInitScript(() => {
     // With a test driver attached, a console line costs more than the whole start: its call stack is worked out.
     console.log = () => {};
     const started = performance.now();
@@ -49,6 +61,12 @@ export async function openStartDocument(browser: Browser, address: string, page?
     };
     Object.assign(window, { QORHost: host, told });
   });
+}
+
+/** Opens the start document as the app does, and waits until the middleware is there. */
+export async function openStartDocument(browser: Browser, address: string, page?: Page): Promise<Page> {
+  const opened = page ?? (await (await browser.newContext()).newPage());
+  await addHost(opened);
   await opened.goto(address);
   await opened.waitForFunction('window.readyAfter !== undefined', undefined, { timeout: 10_000 });
   return opened;

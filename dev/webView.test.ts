@@ -2,10 +2,10 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import type { CQOR } from '../web/src/services/qor';
 import { buildWeb } from './build.js';
-import { findChromium, launchChromium, openStartDocument } from './chromium';
+import { addHost, findChromium, launchAppView, launchChromium, openStartDocument } from './chromium';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
 
@@ -22,11 +22,21 @@ if (!executable) {
 describe.skipIf(!executable)('in a real web view', () => {
   const file = pathToFileURL(resolve('web/index.html')).href;
   const company = new Company();
+  let origin: string;
   let browser: Browser;
 
   beforeAll(async () => {
     await buildWeb();
+    origin = await company.listen();
     browser = await launchChromium(executable as string);
+    for (const [path, type] of [
+      ['index.html', 'text/html'],
+      ['middleware.js', 'text/javascript'],
+    ] as const) {
+      company.route(`/app/${path}`, (_request, reply) =>
+        reply.send(200, readFileSync(`web/${path}`, 'utf8'), { 'Content-Type': type }),
+      );
+    }
   });
   afterAll(async () => {
     await browser?.close();
@@ -58,17 +68,29 @@ describe.skipIf(!executable)('in a real web view', () => {
     expect(row).toMatchObject({ id: 'a', data: { kept: true } });
   });
 
-  test('a user signs in over the engine’s own HTTP', async () => {
-    const origin = await company.listen();
-    for (const [path, type] of [
-      ['index.html', 'text/html'],
-      ['middleware.js', 'text/javascript'],
-    ] as const) {
-      company.route(`/app/${path}`, (_request, reply) =>
-        reply.send(200, readFileSync(`web/${path}`, 'utf8'), { 'Content-Type': type }),
-      );
-    }
-    const page = await (await browser.newContext()).newPage();
+  test('the host hears why the middleware has not started', async () => {
+    const logOf = async (address: string, lacking: () => void) => {
+      const page = await (await browser.newContext()).newPage();
+      await page.addInitScript(lacking);
+      await addHost(page);
+      await page.goto(address);
+      return page.evaluate(() => told.map(([, json]) => JSON.parse(json).message).at(-1));
+    };
+    const withoutBuiltIn = await logOf(file, () => Reflect.deleteProperty(Object, 'hasOwn'));
+    expect(withoutBuiltIn).toContain('The middleware has not started: Object.hasOwn is not a function');
+    const restore = company.route('/app/middleware.js', (_request, reply) => reply.send(200, 'syntax of tomorrow'));
+    onTestFinished(restore);
+    const unreadable = await logOf(`${origin}/app/index.html`, () => {});
+    expect(unreadable).toMatch(/^This web view can't run the middleware: .*SyntaxError.*Chrome\/\d+/);
+  });
+
+  test.each([
+    ['the server’s own origin', () => `${origin}/app/index.html`, () => browser.newContext()],
+    ['the app’s own files', () => file, () => launchAppView(executable as string)],
+  ] as const)('a user signs in from %s over the engine’s own HTTP', async (_from, address, open) => {
+    const context = await open();
+    onTestFinished(() => context.close());
+    const page = await context.newPage();
     // The company's name leads to the server on this machine.
     await page.addInitScript(
       ([server, here]) => {
@@ -77,7 +99,7 @@ describe.skipIf(!executable)('in a real web view', () => {
       },
       [`https://${PRIVATE}`, origin],
     );
-    await openStartDocument(browser, `${origin}/app/index.html?consoleLogger=false`, page);
+    await openStartDocument(browser, `${address()}?consoleLogger=false`, page);
     await page.evaluate((server) => {
       const { connectManager } = QORGap.getRoot();
       for (const event of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_ErrorOccurred'])

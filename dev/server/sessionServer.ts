@@ -75,7 +75,7 @@ export class SessionServer {
       // The phone's earlier session ends.
       this.#sessions.delete(sessionIdOf(command.request));
       this.#sessions.set(id, typeof found === 'string' ? { login: found, refusal: [] } : { login: '', refusal: found });
-      reply.send(200, 'OK', { 'Set-Cookie': `zuk_session=${id}; Path=/` });
+      reply.send(200, 'OK', { 'Set-Cookie': `zuk_session=${id}; Path=/; Secure; SameSite=None` });
     });
     this.answer('signout', ({ request }, reply) => {
       const id = sessionIdOf(request);

@@ -260,7 +260,10 @@ export class WebServices {
 
   #sayHello(request: ServerRequest, reply: Reply): void {
     const id = new URLSearchParams(request.query).get('VopUserId') ?? '';
-    if (this.userOf(id)) reply.send(200, '<p>Hello</p>', { 'Set-Cookie': `rest=${encodeURIComponent(id)}; Path=/` });
+    if (this.userOf(id))
+      reply.send(200, '<p>Hello</p>', {
+        'Set-Cookie': `rest=${encodeURIComponent(id)}; Path=/; Secure; SameSite=None`,
+      });
     else reply.send(401);
   }
 

@@ -1,5 +1,5 @@
 import { logger } from '../infrastructure/logging';
-import { guard, operation } from '../infrastructure/operation';
+import { guard, messageOf, operation } from '../infrastructure/operation';
 import { keepPassword, maskAddress } from '../infrastructure/secrets';
 import { type HostBridge, platform } from '../platform';
 import { getUrlVars } from '../services/config';
@@ -68,7 +68,7 @@ export class CIDroidMain {
       new CNativeApplication(COMPONENT, this);
     }
     if (!host?.lookup(NATIVE_APPLICATION)) {
-      logger.error(this.logCategory, `${NATIVE_APPLICATION} has not been created`);
+      logger.error(this.logCategory, `${NATIVE_APPLICATION} has not been created: the page has no QORHost`);
       return;
     }
     logger.info(this.logCategory, `${COMPONENT}.onCordovaInit goes to the host`);
@@ -78,6 +78,13 @@ export class CIDroidMain {
 
 /** Starts the middleware from the parameters of the start address. */
 export function start(): CIDroidMain {
-  const { qor_user, qor_pass, qad_standalone, device_name } = getUrlVars();
-  return new CIDroidMain(qor_user, qor_pass, qad_standalone, device_name);
+  try {
+    const { qor_user, qor_pass, qad_standalone, device_name } = getUrlVars();
+    return new CIDroidMain(qor_user, qor_pass, qad_standalone, device_name);
+  } catch (error) {
+    // The log may still wait for its options. Without them the host would hear nothing.
+    logger.init('', { console: true, browser: false, popup: false, ajax: false }, PHONE.zukAccess);
+    logger.fatal(logger.Category.init, `The middleware has not started: ${messageOf(error)}`);
+    throw error;
+  }
 }
