@@ -54,7 +54,7 @@ export class CCoreLibrary {
     this.server = new CQORServer(this.debug);
     this.loginManager = new CLoginManager(this.server);
     this.jebEvents = new CJebEventsDispatcher(this.server, this);
-    this.localUser = new CLocalUser(this.server);
+    this.localUser = new CLocalUser(this.server, this.user);
     this.clientMessage = new CClientMessage(this.server);
     this.localStorage = getStorage(localStorageType);
     this.communicationsLog = new CCommunicationsLog();

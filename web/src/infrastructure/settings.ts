@@ -62,7 +62,9 @@ export function withSettings<B extends Class>(Base: B, ...kept: readonly string[
   };
 }
 
-export class CSettingsObj extends withSettings(Object) {}
+export class CSettingsObj extends withSettings(Object) {
+  [name: string]: unknown;
+}
 
 /** Splits name=value at the first "=". A text without one is the value of the empty name. */
 export function readPair(text: string): [name: string, value: string | boolean | null] {

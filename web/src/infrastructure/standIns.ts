@@ -1,6 +1,8 @@
 import { getErrorHandler } from './error';
 import { CEventDispatcher, event } from './events';
+import { CPhoneRules } from './phone';
 import type { CQORServer } from './server';
+import type { SignedInUser } from './signedInUser';
 import type { Account } from './ZUK/account';
 
 /**
@@ -21,17 +23,12 @@ class CUserPreferences extends CEventDispatcher<typeof PREFERENCES_EVENTS> {
 
 export class CLocalUser {
   readonly prefs = new CUserPreferences();
-  /** Without rules every number is dialled as it is. */
-  readonly phones = {
-    rules: {
-      load: (callback: () => void) => callback(),
-      apply: (number: string): string | undefined => number,
-    },
-  };
+  readonly phones: { readonly rules: CPhoneRules };
   account: Account | undefined;
 
   /** The user's errors come from the one error mapper, which also hears that the pipe has stood its probe. */
-  constructor(server: CQORServer) {
+  constructor(server: CQORServer, user: SignedInUser) {
+    this.phones = { rules: new CPhoneRules(server, user) };
     getErrorHandler(server);
   }
 

@@ -171,6 +171,11 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     this.#server.sendBIX(this, onAnswer, 'bix', { settings: 'global;phone;password', show_timezones: 'true' });
   }
 
+  /** Whether the id is the signed-in user's. Ids are written in any case. */
+  isOwnUser(userid: string | undefined): boolean {
+    return !!userid && userid.toLowerCase() === this.username?.toLowerCase();
+  }
+
   /** The server's clock, in seconds with a fraction. No number before the server has told its time. */
   getServerTime(): number {
     return this.systemLoginTime + Date.now() / 1000 - this.#clockAtLogin;

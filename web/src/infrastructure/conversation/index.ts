@@ -1,0 +1,2 @@
+export { CCall, type Recipient } from './call';
+export { CCallLeg } from './leg';

@@ -1,0 +1,100 @@
+import { withSettings } from '../settings';
+
+/** The names that belong to the call, and those that belong to the user's device, in the order in which they are listed. */
+const OF_CALL =
+  `addParticipant startRecord stopRecord terminate overflowToVoiceMail intruded blindTransfer redirect pickedUp
+  redirectToVoiceMail redirectToHUX reject transfer merge callBack`.split(/\s+/);
+const OF_DEVICE = 'switchDevice hold drop retrieve sendDtmf'.split(' ');
+
+/** One medium of one party in a call. What else the server says of it are members under the server's names. */
+export class CCallLeg extends withSettings(Object, 'id') {
+  /** Audio, video, im, appshare, appshare_viewer, recording, hidden and others. */
+  readonly type: string;
+  readonly particId: string;
+  readonly id: string;
+  declare userid?: string;
+  declare displayname?: string;
+  declare avatar?: string;
+  /** Status words. */
+  declare statustype?: string;
+  declare isleader?: boolean;
+  /** Words such as "no_mute", with "," between them. */
+  declare restrictions?: string;
+  /** Names of operations, with ";" between them, and which of them these are: "call;leg", "call" or "leg". */
+  declare wuz_capabilities?: string;
+  declare wuz_sourcecapabilities?: string;
+  /** The operations that are possible now, worked out of all that the server has said. */
+  declare zuk_dynCapabilities?: string;
+  declare callCapabilities?: string;
+  declare deviceCapabilities?: string;
+  declare sourceCapabilitiesAttributeIsPresent?: boolean;
+  /** Set on the legs that live through a break of the event pipe, until they are heard of again. */
+  declare isTaggedAsLivingCaseOfDisconnection?: boolean;
+  [pair: string]: unknown;
+
+  constructor(particId: string, id: string, type: string) {
+    super();
+    this.particId = particId;
+    this.id = id;
+    this.type = type;
+  }
+
+  isMuted(): boolean {
+    return this.#has('mute');
+  }
+  isOnHold(): boolean {
+    return this.#has('hold');
+  }
+  isDisconnected(): boolean {
+    return this.#has('dropped');
+  }
+  isAnswered(): boolean {
+    return this.#has('answered');
+  }
+  isPending(): boolean {
+    return this.#has('pending');
+  }
+
+  /** The operations of the telephone, which begin "wuz_", must be offered; any other must not be forbidden. */
+  operationAllowed(op: string): boolean {
+    if (op.startsWith('wuz_')) return !!this.zuk_dynCapabilities?.split(';').includes(op.slice('wuz_'.length));
+    return !this.restrictions?.split(',').includes(`no_${op}`);
+  }
+
+  /**
+   * Works out what the signed-in user can do now. The server tells all at once, or one half alone: the other half then
+   * stays as it was. False when it names a half that nobody knows.
+   */
+  updateCapabilities(): boolean {
+    const { wuz_capabilities: named = '', wuz_sourcecapabilities: source } = this;
+    if (!source) {
+      if (!this.sourceCapabilitiesAttributeIsPresent) this.zuk_dynCapabilities = named;
+      return true;
+    }
+    if (source !== 'call;leg' && source !== 'call' && source !== 'leg') return false;
+    this.sourceCapabilitiesAttributeIsPresent = true;
+    if (source === 'call;leg') {
+      this.callCapabilities = listed(OF_CALL, named);
+      this.deviceCapabilities = listed(OF_DEVICE, named);
+      this.zuk_dynCapabilities = named;
+      return true;
+    }
+    this[source === 'call' ? 'callCapabilities' : 'deviceCapabilities'] = named;
+    const { callCapabilities: ofCall = '', deviceCapabilities: ofDevice = '' } = this;
+    const isOpen = ofCall && ofDevice && !ofCall.endsWith(';');
+    this.zuk_dynCapabilities = `${ofCall}${isOpen ? ';' : ''}${ofDevice}`;
+    return true;
+  }
+
+  #has(word: string): boolean {
+    return String(this.statustype ?? '').includes(word);
+  }
+}
+
+/** A name counts wherever it occurs: "redirectToVoiceMail" also brings "redirect". */
+function listed(names: readonly string[], text: string): string {
+  return names
+    .filter((name) => text.includes(name))
+    .map((name) => `${name};`)
+    .join('');
+}
