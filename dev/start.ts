@@ -106,9 +106,10 @@ function readOptions(): { server?: string; login?: string } {
 
 /** Reads a line without showing it. */
 async function askPassword(): Promise<string> {
-  process.stderr.write(`Password of ${login}: `);
   const silent = new Writable({ write: (_piece, _encoding, done) => done() });
+  // From here on the terminal shows nothing that is typed.
   const lines = createInterface({ input: process.stdin, output: silent, terminal: process.stdin.isTTY });
+  process.stderr.write(`Password of ${login}: `);
   const [line] = (await Promise.race([once(lines, 'line'), once(lines, 'close')])) as string[];
   lines.close();
   process.stderr.write('\n');
