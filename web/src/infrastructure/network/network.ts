@@ -78,6 +78,7 @@ const PROBE_TIMEOUT = 15;
 const REPAIR_PROBE_TIMEOUT = 10;
 const ERROR_RETRY = 1;
 const BIX_KEEP_ALIVE = 3600;
+const FORM_TIMEOUT = 1800;
 
 /** Milliseconds. */
 const FAILURE_DELAY = 2000;
@@ -232,6 +233,27 @@ export class CNetwork {
       body,
       'text',
       timeout,
+    );
+  }
+
+  /** Where a form with a file goes. */
+  formAddress(action: string): string {
+    const { protocol, host } = new URL(platform().page.address);
+    return `${this.#domain || firstDomain() || `${protocol}//${host}`}/cgi-bin/${action}`;
+  }
+
+  /** Sends a form beside the queue, which a big file would hold up. */
+  sendForm(callback: Answer, action: string, form: FormData): void {
+    const url = this.formAddress(action);
+    this.#log(`CNetwork::sendForm() to ${url}`);
+    const headers = this.#queue.sessionHeaders();
+    platform().http.send(
+      { method: 'POST', url, headers, body: form, cookies: true, timeout: FORM_TIMEOUT * 1000 },
+      guard(this, 'sendForm_callback', ({ status, statusText, text }: HttpAnswer) => {
+        const success = status >= 200 && status < 300;
+        if (!success) this.#log(`CNetwork::sendForm() to ${url} has failed : ${status} ${statusText}`);
+        callback(success ? text : '', success);
+      }),
     );
   }
 

@@ -129,6 +129,16 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.send(callback ? onAnswer : undefined, 'bix', action, fields);
   }
 
+  /** Where a form with a file goes: the host may send one by itself. */
+  formAddress(action: string): string {
+    return this.#network.formAddress(action);
+  }
+
+  /** Sends a form with a file. It holds up no command, and its errors are told to the callback only. */
+  sendForm(callback: (text: string, success: boolean) => void, action: string, form: FormData): void {
+    this.#network.sendForm(callback, action, form);
+  }
+
   /** Asks the server for fewer messages while the app is in the background. The pipe stays open. */
   setBackgroundMode(val: boolean): void {
     this.send(undefined, undefined, 'set_optimization', { keepalive: 'full', presence: val ? 'none' : 'full' });
