@@ -1,11 +1,12 @@
 import { CClientMessage } from './clientMessage';
+import { CCommunicationsLog } from './communicationsLog';
 import { CDebug } from './debug';
 import { CJebEventsDispatcher } from './jebEvents';
 import { type CQORLogger, type LogOptions, logger } from './logging';
 import { messageOf } from './operation';
 import { CLoginManager, CQORServer } from './server';
 import { SignedInUser } from './signedInUser';
-import { CCommunicationsLog, CLocalUser, CUserList } from './standIns';
+import { CLocalUser, CUserList } from './standIns';
 import { type CStorage, getInstance as getStorage } from './storage';
 import { SOAPProxy } from './ZUK/SOAPProxy';
 import { CZUKProtocol } from './ZUKProtocol';
@@ -57,7 +58,7 @@ export class CCoreLibrary {
     this.localUser = new CLocalUser(this.server, this.user);
     this.clientMessage = new CClientMessage(this.server);
     this.localStorage = getStorage(localStorageType);
-    this.communicationsLog = new CCommunicationsLog();
+    this.communicationsLog = new CCommunicationsLog(this);
   }
 
   /** Completes the composition, once. After a failure it stays as far as it came. */
@@ -74,6 +75,7 @@ export class CCoreLibrary {
       this.zukProtocol = zukProtocolOverride ?? new CZUKProtocol({ ui_type: uiType });
       this.buddies = new CUserList();
       this.zukProtocol.createZukCore();
+      this.communicationsLog.init();
     } catch (error) {
       console.log(`!!! Catch Error : library::init ${messageOf(error)}`);
     }

@@ -1,5 +1,5 @@
 import { getErrorHandler } from './error';
-import { CEventDispatcher, event } from './events';
+import { CUserPreferences } from './localUser/preferences';
 import { CPhoneRules } from './phone';
 import type { CQORServer } from './server';
 import type { SignedInUser } from './signedInUser';
@@ -10,24 +10,14 @@ import type { Account } from './ZUK/account';
  * real one comes.
  */
 
-const PREFERENCES_EVENTS = { onSettingsChange: event<[CUserPreferences]>() };
-
-class CUserPreferences extends CEventDispatcher<typeof PREFERENCES_EVENTS> {
-  presentations_allowed = true;
-  basic_presentations_allowed: boolean | undefined;
-
-  constructor() {
-    super(PREFERENCES_EVENTS);
-  }
-}
-
 export class CLocalUser {
-  readonly prefs = new CUserPreferences();
+  readonly prefs: CUserPreferences;
   readonly phones: { readonly rules: CPhoneRules };
   account: Account | undefined;
 
   /** The user's errors come from the one error mapper, which also hears that the pipe has stood its probe. */
   constructor(server: CQORServer, user: SignedInUser) {
+    this.prefs = new CUserPreferences(server, user);
     this.phones = { rules: new CPhoneRules(server, user) };
     getErrorHandler(server);
   }
@@ -42,12 +32,4 @@ export class CUserList {
   setStorageTableNameOfFavourites(_server: string | undefined, _user: string | undefined): void {}
   purgeFavouritesLocalStorage(): void {}
   restoreFavouritesLocalStorage(): void {}
-}
-
-const LOG_EVENTS = { onCommunicationsLogComplete: event<[unknown[]]>() };
-
-export class CCommunicationsLog extends CEventDispatcher<typeof LOG_EVENTS> {
-  constructor() {
-    super(LOG_EVENTS);
-  }
 }
