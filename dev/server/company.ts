@@ -4,6 +4,7 @@ import { serveContacts } from './services/contacts';
 import { serveDirectory } from './services/directory';
 import { serveGroups } from './services/groups';
 import { serveHistory } from './services/history';
+import { servePersonal } from './services/personal';
 import { serveRouting } from './services/routing';
 import { serveTelephony } from './services/telephony';
 import { serveUsers } from './services/users';
@@ -26,7 +27,7 @@ const WEB_SERVICES = [
 ];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
-const SERVICES = [serveConferencing];
+const SERVICES = [serveConferencing, servePersonal];
 
 /** A whole company: web services and a session server that know the same users. */
 export class Company extends CompanyServer {
@@ -47,10 +48,7 @@ export class Company extends CompanyServer {
     this.web.rest('GET', '/1.0/state', { calls: [] });
 
     this.session = new SessionServer(this);
-    this.session.welcome(() => [
-      line('SetSystemPreferences', 'max_im_length=2000'),
-      line('SetUserPreferences', 'presentations_allowed=true'),
-    ]);
+    this.session.welcome(() => [line('SetSystemPreferences', 'max_im_length=2000')]);
     this.session.identify = (command) => this.#identify(command);
     const openPipe = this.session.answerOf('open_server_interface');
     this.session.answer('open_server_interface', (command, reply) => {

@@ -1,6 +1,6 @@
 import { getErrorHandler } from './error';
+import { CUserPhones } from './localUser/phones';
 import { CUserPreferences } from './localUser/preferences';
-import { CPhoneRules } from './phone';
 import type { CQORServer } from './server';
 import type { SignedInUser } from './signedInUser';
 import type { Account } from './ZUK/account';
@@ -12,13 +12,13 @@ import type { Account } from './ZUK/account';
 
 export class CLocalUser {
   readonly prefs: CUserPreferences;
-  readonly phones: { readonly rules: CPhoneRules };
+  readonly phones: CUserPhones;
   account: Account | undefined;
 
   /** The user's errors come from the one error mapper, which also hears that the pipe has stood its probe. */
   constructor(server: CQORServer, user: SignedInUser) {
     this.prefs = new CUserPreferences(server, user);
-    this.phones = { rules: new CPhoneRules(server, user) };
+    this.phones = new CUserPhones(server, user);
     getErrorHandler(server);
   }
 
