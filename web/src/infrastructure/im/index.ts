@@ -1,0 +1,2 @@
+export { CIM, type MessageDetails } from './message';
+export { CIMSession, type IMSurroundings } from './session';
