@@ -8,9 +8,9 @@ export function keyedRecord<T>(): KeyedRecord<T> {
   return Object.create(null) as KeyedRecord<T>;
 }
 
-/** Empties a keyed record in place: others hold it too. */
-export function clear(record: KeyedRecord<unknown>): void {
-  for (const key of Object.keys(record)) delete record[key];
+/** Empties a record in place: others hold it too. */
+export function clear(record: object): void {
+  for (const key of Object.keys(record)) delete (record as KeyedRecord<unknown>)[key];
 }
 
 /** Takes a member that the server named over as an own member, unless the name is an operation's or `__proto__`. */

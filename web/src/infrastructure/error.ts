@@ -105,6 +105,11 @@ export class CError extends CEventDispatcher<ErrorEvents> {
   constructor(server: CQORServer) {
     super(EVENTS);
     this.#server = server;
+    server.user.onChange(this, () => {
+      this.#lastCallId = undefined;
+      this.#lastIMCallId = undefined;
+      this.#lastUpdatedCallId = undefined;
+    });
     server.subscribe(this, 'onSend', (_api, action, { callid }) => {
       if (action === 'send_im') this.#lastIMCallId = callid as Value;
       else if (action === 'control_call' || action === 'bix_call') this.#lastCallId = callid as Value;

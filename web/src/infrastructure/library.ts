@@ -52,7 +52,7 @@ export class CCoreLibrary {
     logger.init(ajaxUrl, outputs, uiType, mode);
     this.debug = new CDebug();
     SOAPProxy.m_debug = this.debug;
-    this.server = new CQORServer(this.debug);
+    this.server = new CQORServer(this.debug, this.user);
     this.loginManager = new CLoginManager(this.server);
     this.jebEvents = new CJebEventsDispatcher(this.server, this);
     this.localUser = new CLocalUser(this.server, this.user);
@@ -72,7 +72,7 @@ export class CCoreLibrary {
     try {
       this.server.setKeepAlive(keepAliveQad);
       this.server.evalAllowed = localStorageType !== 'chromeapp';
-      this.zukProtocol = zukProtocolOverride ?? new CZUKProtocol({ ui_type: uiType });
+      this.zukProtocol = zukProtocolOverride ?? new CZUKProtocol({ ui_type: uiType, user: this.user });
       this.buddies = new CUserList();
       this.zukProtocol.createZukCore();
       this.communicationsLog.init();

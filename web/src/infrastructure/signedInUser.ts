@@ -4,7 +4,8 @@ import { Undertaking } from './undertaking';
 /**
  * The user whose data the middleware holds, over breaks, logouts and new logins of his. The connection manager says when
  * somebody else signs in: whoever keeps something of a user then empties it, in place and without announcing it.
- * Answers, store reads and timers that serve the user come through `whileCurrent`.
+ * The servers' answers reach only the user who has asked. Store reads and timers that serve him come through
+ * `whileCurrent`. So what a late answer would have cleared, such as a load under way, is cleared with the notice.
  */
 export class SignedInUser extends Undertaking {
   readonly #keepers: (() => void)[] = [];

@@ -23,6 +23,7 @@ export class ZUKApiFwk extends SoapClient {
       name: 'ZukApiFramework',
       namespace: (version) =>
         `/ruv/ns/${version === '7.1' ? '2011/12/01' : '2009/10/01'}/zuk/apiframeworkServiceSchema`,
+      answersAnybody: true,
     });
   }
 

@@ -51,6 +51,11 @@ export class ZUKBasicRouting extends SoapClient {
     hub.add(this.E_UPDATED);
   }
 
+  forgetUser(): void {
+    clearTimeout(this.#refresh);
+    this.#state = { type: 'NO_FORWARD', toNbr: null };
+  }
+
   getState(): BasicRoutingState {
     return this.#state;
   }
@@ -131,10 +136,8 @@ export class ZUKBasicRouting extends SoapClient {
     this.core?.getHub().send(this.E_UPDATED, state);
   }
 
-  #updateIn(delay: number): ReturnType<typeof setTimeout> {
-    return setTimeout(
-      guard(this, 'updateState', () => this.core?.getBasicRouting().updateState()),
-      delay,
-    );
+  #updateIn(delay: number): ReturnType<typeof setTimeout> | undefined {
+    const update = guard(this, 'updateState', () => this.core?.getBasicRouting().updateState());
+    return this.core && setTimeout(this.core.user.whileCurrent(update), delay);
   }
 }

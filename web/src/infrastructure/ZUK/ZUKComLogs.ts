@@ -64,6 +64,10 @@ export class ZUKComLogs extends SoapClient {
     for (const topic of COM_LOG_TOPICS) hub.add(topic);
   }
 
+  forgetUser(): void {
+    for (const { pages } of [this.#all, this.#missed]) pages.forget();
+  }
+
   setPagesSize(size: number): void {
     for (const { pages } of [this.#all, this.#missed]) pages.size = size;
   }

@@ -5,9 +5,10 @@ import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { keepPassword, keepSecret } from '../secrets';
+import { SignedInUser } from '../signedInUser';
 import { outline, text } from '../xmlReader';
 import { decodeXml, el, encodeXml, type SOAPObject } from '../xmlWriter';
-import { type Account, type Device, isPyxAccount, readAccount, readDeviceStates, UPDATED } from './account';
+import { type Account, type Device, isPyxAccount, newAccount, readAccount, readDeviceStates, UPDATED } from './account';
 import { Addresses } from './addresses';
 import { ClientRegistry } from './clients';
 import { Discovery, type PyxServers, type ServerInfo } from './discovery';
@@ -36,13 +37,17 @@ export class ZUKCore extends ClientRegistry {
   readonly E_DISCONNECT = 'ZUK.disconnect';
   readonly E_LOGOUT = 'ZUK.logout';
   readonly E_REST_LOCATORS_LOAD_FAILED = 'ZUK.rest_locators_load_failed';
+  /** Answers that serve him come through its `whileCurrent`. */
+  readonly user: SignedInUser;
   readonly #session = new Session(() => this.getApiFwk());
   readonly #addresses = new Addresses();
   readonly #keepAlive: KeepAlive;
   readonly #discovery: Discovery;
 
-  constructor(applicationType?: string) {
+  constructor(applicationType?: string, user = new SignedInUser()) {
     super();
+    this.user = user;
+    user.onChange(this, () => this.#forgetUser());
     const { keepAlivePeriod } = frontEnd(applicationType);
     this.#keepAlive = new KeepAlive(this.#session, this.#addresses, () => this.getApiFwk(), keepAlivePeriod);
     this.#discovery = new Discovery(this, this.#session, this.#addresses, this.#keepAlive);
@@ -156,7 +161,8 @@ export class ZUKCore extends ClientRegistry {
   /** The gate of every web-service operation: replaces a lost session before the step runs. */
   @operation()
   callZukMethod(calleeName: string, cb?: (error?: Partial<ServiceError>) => void): void {
-    const step = cb && guard(this, 'callZukMethod', cb, { text: '!!! CATCH ERROR in ZUKCore::callZukMethod() : ' });
+    const text = '!!! CATCH ERROR in ZUKCore::callZukMethod() : ';
+    const step = cb && this.user.whileCurrent(guard(this, 'callZukMethod', cb, { text }));
     const { state } = this.#session;
     if (state === 'due') {
       this.#debug(`calleeName : ${calleeName}, Session id = 0, login calling ..`);
@@ -254,6 +260,9 @@ export class ZUKCore extends ClientRegistry {
   isRemoteWorker(): boolean {
     return this.#addresses.isRemoteWorker;
   }
+  isSameServer(one: string, other: string): boolean {
+    return this.#addresses.areOne(one, other);
+  }
   getPublicDomain(): string {
     return this.#addresses.public.server;
   }
@@ -329,6 +338,14 @@ export class ZUKCore extends ClientRegistry {
   }
   isPyxUser(): boolean {
     return isPyxAccount(this.#session.account);
+  }
+
+  /** The session is replaced by the login that follows. */
+  #forgetUser(): void {
+    this.#session.account = newAccount();
+    this.#addresses.forgetGate();
+    this.#discovery.pyxServers = {};
+    for (const client of this.allClients()) client.forgetUser?.();
   }
 
   // What the clients share

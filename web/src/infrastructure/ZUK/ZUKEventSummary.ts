@@ -1,3 +1,4 @@
+import { clear } from '../data';
 import { type EventSummary, readEventSummary } from '../records/eventSummary';
 import type { Hub } from './hub';
 import { SoapClient } from './soapClient';
@@ -9,10 +10,12 @@ declare module './hub' {
   }
 }
 
+const NOTHING: EventSummary = { calls: 0, vm: 0, callbackRequests: 0 };
+
 /** Counts what waits for the user. Listeners always get the same record, brought up to date. */
 export class ZUKEventSummary extends SoapClient {
   readonly E_COUNTERS_UP = 'ZUKEventSummary.counters_up';
-  readonly #summary: EventSummary = { calls: 0, vm: 0, callbackRequests: 0 };
+  readonly #summary: EventSummary = { ...NOTHING };
 
   constructor() {
     super({
@@ -24,6 +27,11 @@ export class ZUKEventSummary extends SoapClient {
 
   addEvents(hub: Hub): void {
     hub.add(this.E_COUNTERS_UP);
+  }
+
+  forgetUser(): void {
+    clear(this.#summary);
+    Object.assign(this.#summary, NOTHING);
   }
 
   getCounters(): EventSummary {

@@ -68,6 +68,13 @@ export class ZUKFep extends SoapClient {
     hub.add(this.E_COMPLETE);
   }
 
+  /** What can be searched is learnt again at each login. */
+  forgetUser(): void {
+    this.#current = '';
+    this.#results = [];
+    this.#open.length = 0;
+  }
+
   /** Learns what can be searched. The current search begins anew once that is known. */
   initStatics(): void {
     this.#directories = undefined;
@@ -111,7 +118,8 @@ export class ZUKFep extends SoapClient {
   @operation()
   setCurrentSearchWithParam(text: string, forceLaunch?: boolean, criteria?: string, requestId?: string): void {
     if (this.#updating) {
-      setTimeout(() => this.setCurrentSearchWithParam(text, forceLaunch, criteria, requestId), DEFERRAL);
+      const retry = () => this.setCurrentSearchWithParam(text, forceLaunch, criteria, requestId);
+      if (this.core) setTimeout(this.core.user.whileCurrent(retry), DEFERRAL);
       return;
     }
     if (text === this.#current && !forceLaunch) return;

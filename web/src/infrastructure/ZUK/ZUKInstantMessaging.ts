@@ -48,6 +48,10 @@ export class ZUKInstantMessaging extends SoapClient {
     hub.add(this.E_BUDDIES_UPDATED);
   }
 
+  forgetUser(): void {
+    this.#buddies = [];
+  }
+
   getBuddies(): Buddy[] {
     return this.#buddies;
   }
@@ -76,10 +80,8 @@ export class ZUKInstantMessaging extends SoapClient {
         imPres,
       }));
       this.core?.getHub().send(this.E_BUDDIES_UPDATED, this.#buddies);
-      setTimeout(
-        guard(this, 'updateBuddies', () => this.core?.getInstantMessaging().updateBuddies()),
-        REFRESH_DELAY,
-      );
+      const refresh = guard(this, 'updateBuddies', () => this.core?.getInstantMessaging().updateBuddies());
+      if (this.core) setTimeout(this.core.user.whileCurrent(refresh), REFRESH_DELAY);
     });
   }
 

@@ -143,6 +143,10 @@ export class ZUKMessaging extends SoapClient {
     hub.add(this.E_MSG_ERROR);
   }
 
+  forgetUser(): void {
+    this.#pages.forget();
+  }
+
   // The list, page by page
 
   setPagesSize(size: number): void {
@@ -178,7 +182,11 @@ export class ZUKMessaging extends SoapClient {
   /** Fetches the page that held a deleted message, once the server has had time to close the gap. */
   onDeleteCb(id?: string): void {
     const place = this.#pages.find(id);
-    if (place) setTimeout(() => this.#fetch(place.page), DELETION_DELAY);
+    if (place && this.core)
+      setTimeout(
+        this.core.user.whileCurrent(() => this.#fetch(place.page)),
+        DELETION_DELAY,
+      );
   }
 
   #fetch(page: number): void {

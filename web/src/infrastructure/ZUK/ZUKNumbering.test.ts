@@ -88,7 +88,7 @@ test('another user or another server begins anew', async () => {
     return asked().filter((body) => body.includes('<phoneNumber>')).length;
   };
   expect([await ask(), await ask()]).toEqual([1, 0]);
-  core.update_USER_INFOS({ ...core.getZUKUserInfos(), username: 'bo' });
+  core.user.change();
   expect([await ask(), await ask()]).toEqual([1, 0]);
   core.startLocators(PRIVATE, undefined, true);
   await wait(1);

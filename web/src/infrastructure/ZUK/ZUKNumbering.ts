@@ -18,20 +18,15 @@ const ANSWERS = {
 /** Stands for a caller whose number isn't known. */
 const UNKNOWN_NUMBER = 'OrigPart';
 
-/** The numbers that one user has asked for, by the number asked. */
-class KnownNumbers {
-  readonly dialable: Numbers = new Map();
-  readonly canonical: Numbers = new Map();
-  readonly canonicalWithPrefix: Numbers = new Map();
-}
-
 /**
  * Turns numbers into the form that the user's call server dials, or into the one that directories keep. What is known
  * already comes before the operation returns.
  */
 export class ZUKNumbering extends SoapClient {
-  #user: string | undefined;
-  #numbers = new KnownNumbers();
+  /** What the user has asked for, by the number asked. */
+  readonly #dialable: Numbers = new Map();
+  readonly #canonical: Numbers = new Map();
+  readonly #canonicalWithPrefix: Numbers = new Map();
 
   constructor() {
     super({
@@ -41,14 +36,18 @@ export class ZUKNumbering extends SoapClient {
     });
   }
 
+  forgetUser(): void {
+    for (const numbers of [this.#dialable, this.#canonical, this.#canonicalWithPrefix]) numbers.clear();
+  }
+
   makeDialable(callee: string | undefined, cb?: NumberCallback): void {
-    this.#ask('makeDialablePhoneNumber', callee, { phoneNumber: callee }, cb, this.#known().dialable);
+    this.#ask('makeDialablePhoneNumber', callee, { phoneNumber: callee }, cb, this.#dialable);
   }
 
   makeCanonical(callee: string | undefined, prefix: boolean, cb?: NumberCallback): void {
-    const { canonical, canonicalWithPrefix } = this.#known();
+    const known = prefix ? this.#canonicalWithPrefix : this.#canonical;
     const content = { prefixPresent: String(!!prefix), phoneNumber: callee };
-    this.#ask('makeCanonicalPhoneNumber', callee, content, cb, prefix ? canonicalWithPrefix : canonical);
+    this.#ask('makeCanonicalPhoneNumber', callee, content, cb, known);
   }
 
   makeCanonicalWithPattern(
@@ -74,15 +73,6 @@ export class ZUKNumbering extends SoapClient {
       const { resultCode, comment } = outcome.error;
       cb?.(undefined, { resultCode, comment }, requestId);
     });
-  }
-
-  #known(): KnownNumbers {
-    const user = this.core?.getUser();
-    if (user !== this.#user) {
-      this.#user = user;
-      this.#numbers = new KnownNumbers();
-    }
-    return this.#numbers;
   }
 
   #ask(

@@ -82,6 +82,11 @@ export class ZUKTelephony extends SoapClient {
     clearTimeout(this.#timer);
   }
 
+  forgetUser(): void {
+    this.stop();
+    this.#callsState.calls = [];
+  }
+
   // Placing a call
 
   makeCall(callee: string): void {

@@ -88,7 +88,7 @@ test("another user doesn't get the list, even when his own can't be loaded", asy
   client.getHistory({}, true);
   await wait(1);
   expect(client.getComLogArray()).toHaveLength(5);
-  services.core.getZUKUserInfos().loginName = 'bo';
+  services.core.user.change();
   expect(client.getHistory(undefined, false)).toEqual([]);
 });
 

@@ -33,25 +33,18 @@ export class ZUKUnifiedComLogs extends RestClient {
   #attempts = 0;
   /** Whoever was given the list may keep it: deletions and acknowledgements change it in place. */
   #comLogs: HistoryRecord[] = [];
-  /** Whose list it is. */
-  #owner: string | undefined;
 
   addEvents(hub: Hub): void {
     for (const topic of COM_LOG_TOPICS) hub.add(topic);
   }
 
-  /** Another user begins with an empty list: he would see it whenever his own can't be loaded. */
-  getComLogArray(): HistoryRecord[] {
-    const user = this.#user;
-    if (user !== this.#owner) {
-      this.#owner = user;
-      this.#comLogs = [];
-    }
-    return this.#comLogs;
+  forgetUser(): void {
+    this.#comLogs.length = 0;
+    this.#attempts = 0;
   }
 
-  get #user(): string | undefined {
-    return this.core?.getZUKUserInfos().loginName;
+  getComLogArray(): HistoryRecord[] {
+    return this.#comLogs;
   }
 
   /** Gives the list as it was last loaded, or loads it anew: it then comes over the hub, and only a failure calls back. */
@@ -70,7 +63,7 @@ export class ZUKUnifiedComLogs extends RestClient {
   #awaitAddress(retry: () => void): void {
     XAB.log('ZUKUnifiedComLogs::getHistory() : the sessions request has not been answered yet');
     this.core?.getRESTLocators();
-    if (++this.#attempts < ATTEMPTS) setTimeout(retry, ATTEMPT_DELAY);
+    if (++this.#attempts < ATTEMPTS) setTimeout(this.core?.user.whileCurrent(retry) ?? retry, ATTEMPT_DELAY);
     else {
       XAB.log(
         'ZUKUnifiedComLogs::getHistory() : Error : We never had the URL of UCL using REST locator ! Impossible to continue ! ',
@@ -123,7 +116,7 @@ export class ZUKUnifiedComLogs extends RestClient {
   /** A record that can't be read is left out of the list. */
   @operation()
   parseAudioItemFromUnifiedComLog(record: ComHistoryRecord): void {
-    this.getComLogArray().push(audioComLog(record, this.#user));
+    this.getComLogArray().push(audioComLog(record, this.core?.getZUKUserInfos().loginName));
   }
 
   @operation()

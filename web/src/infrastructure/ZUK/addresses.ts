@@ -57,9 +57,20 @@ export class Addresses {
     return isOther;
   }
 
+  /** Whether two names are one server's, as its inside and its outside name are. */
+  areOne(...servers: [string, string]): boolean {
+    const [one, other] = servers.map(nameOf) as [string, string];
+    return one === other || (this.#names.has(one) && this.#names.has(other));
+  }
+
+  /** Each user has his own way through the gate. */
+  forgetGate(): void {
+    this.public = { server: '', username: '', pwd: '', request: '' };
+  }
+
   #forget(): void {
     this.#names.clear();
-    this.public = { server: '', username: '', pwd: '', request: '' };
+    this.forgetGate();
     this.webServices = {};
     this.sessionServer = {};
     this.isRemoteWorker = false;

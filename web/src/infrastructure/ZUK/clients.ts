@@ -66,6 +66,8 @@ export interface ServiceClient {
   isSetup?(): boolean;
   /** The session has ended. */
   stop?(): void;
+  /** Somebody else signs in. Answers for the former user no longer come. */
+  forgetUser?(): void;
 }
 
 type Clients = typeof CLIENTS;

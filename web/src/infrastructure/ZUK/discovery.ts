@@ -112,7 +112,6 @@ export class Discovery {
     this.#core.rebuildClients();
     this.apiVersion = LOWEST_API;
     this.serverInfo = undefined;
-    this.pyxServers = {};
   }
 
   #askTags(credentials?: Credentials): void {

@@ -72,10 +72,12 @@ export class PageCache<T extends { id?: string }> {
   }
 
   clear(): void {
-    if (this.#options.keepsRecords) {
-      this.#times = new Map();
-      return;
-    }
+    if (this.#options.keepsRecords) this.#times = new Map();
+    else this.forget();
+  }
+
+  /** Nothing is left of the records, whatever the options say. */
+  forget(): void {
     this.#times.clear();
     this.#records = [];
   }

@@ -34,7 +34,8 @@ export interface RestOptions {
 
 /**
  * The client of one REST service. Its operations ask with `call` and put the outcome into the order of arguments that
- * their own callers know. While the base address isn't known nothing is sent and nobody is called back.
+ * their own callers know. While the base address isn't known nothing is sent and nobody is called back, nor is a former
+ * user.
  */
 export abstract class RestClient {
   protected core: ZUKCore | undefined;
@@ -59,17 +60,21 @@ export abstract class RestClient {
     if (!base) return;
     const { name } = this.constructor;
     const place = `${method} ${path}`;
+    const answered = <A extends unknown[]>(handler: string | undefined, step: (...args: A) => void) => {
+      const guarded = guard(this, handler ?? place, step);
+      return this.core?.user.whileCurrent(guarded) ?? guarded;
+    };
     if (log) XAB.log(...log.request);
     HTTPProxy.sendRESTRequest(
       base + path,
       method,
-      guard(this, log?.success ?? place, (data: unknown, _status: string, answer?: HttpAnswer) => {
+      answered(log?.success, (data: unknown, _status: string, answer?: HttpAnswer) => {
         if (log?.success) {
           XAB.log(`${name}::${log.success}()${log.answer ? ` : ${log.answer} : ${JSON.stringify(data)}` : ''}`);
         }
         done?.(outcomeOf(`${name}::${place}`, () => read(data, answer)));
       }),
-      guard(this, log?.failure ?? place, (error: RestError) => {
+      answered(log?.failure, (error: RestError) => {
         XAB.log(`${name}::${log ? `${log.failure}()` : place} : Web Error : ${JSON.stringify(error)}`);
         done?.({ ok: false, error: error.mdwError });
       }),

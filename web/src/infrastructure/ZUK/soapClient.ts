@@ -23,6 +23,8 @@ export interface SoapService {
   readonly namespace: string | ((version?: string, core?: ZUKCore) => string);
   /** The requests name the user too. */
   readonly loginName?: boolean;
+  /** The session core decides whose answers count. Those of any other service come to the user who has asked. */
+  readonly answersAnybody?: boolean;
   /** What stands behind the action in the body's name: "Request" unless given. */
   readonly ending?: string;
   /** What errors tell beside code and comment. */
@@ -91,7 +93,9 @@ export abstract class SoapClient {
 
   /** The same with the transport's own callback. */
   protected send(action: string, content: XmlContent, callback?: SoapCallback, options?: ActionOptions): void {
-    SOAPProxy.sendRequest(this.url, this.request(action, content, options), callback, options);
+    const { answersAnybody } = this.#service;
+    const answered = callback && !answersAnybody ? this.core?.user.whileCurrent(callback) : callback;
+    SOAPProxy.sendRequest(this.url, this.request(action, content, options), answered, options);
   }
 
   /** The request alone; none before the first set-up. */

@@ -4,6 +4,7 @@ import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
+import { SignedInUser } from '../signedInUser';
 import { browser } from '../utils';
 import type { Topics } from '../ZUK/hub';
 import type { KeepAliveDone } from '../ZUK/keepAlive';
@@ -18,6 +19,12 @@ const APPLICATIONS = new Map([
   ['ZOBOSIP', 'QOR_PC_WINDOWS'],
 ]);
 
+export interface FacadeOptions {
+  /** The front end's application type. */
+  readonly ui_type?: string;
+  readonly user?: SignedInUser;
+}
+
 /** What every operation of the facade stands on: the session core, the gate before it, the login and the addresses. */
 export class Frame {
   readonly logCategory = logger.Category.zukProtocol;
@@ -26,6 +33,7 @@ export class Frame {
   index_searchUpdated: number | undefined = -1;
   index_searchCompleted: number | undefined = -1;
   readonly #ui_type: string | undefined;
+  readonly #user: SignedInUser;
   #zukCore: ZUKCore | undefined;
   #zukDomain: string | undefined;
   /** The last login found no server. Until a new start or a login nothing else is tried. */
@@ -33,8 +41,10 @@ export class Frame {
   #usernameCurrent: string | undefined;
   #passwordCurrent: string | undefined;
 
-  constructor({ ui_type }: { readonly ui_type?: string } = {}) {
+  constructor({ ui_type, user = new SignedInUser() }: FacadeOptions = {}) {
     this.#ui_type = ui_type;
+    this.#user = user;
+    user.onChange(this, () => this.#forgetLogin());
   }
 
   @operation({ text: "ERROR in CZUKProtocol::createZukCore : ZUK core isn't created ! " })
@@ -43,7 +53,7 @@ export class Frame {
     this.#readStartPage();
     const device = `URL: param device_name: ZUKPROTOCOL_APPLI_NAME=${ZUKApiFwk.applicationName}`;
     this.#info(`${device} - param domain: zukDomain=${this.#zukDomain}`);
-    this.#zukCore = new ZUKCore(this.#ui_type);
+    this.#zukCore = new ZUKCore(this.#ui_type, this.#user);
   }
 
   #readStartPage(): void {
@@ -192,6 +202,11 @@ export class Frame {
 
   setUrlParamDomain(domain: string): void {
     this.#zukDomain = domain;
+  }
+
+  /** Whether two names are one server's: it has one inside the company and another outside. */
+  isSameServer(one: string, other: string): boolean {
+    return this.#zukCore?.isSameServer(one, other) ?? one === other;
   }
 
   isRemoteWorker(): boolean {

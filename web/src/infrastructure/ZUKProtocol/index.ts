@@ -2,7 +2,7 @@ import { guard } from '../operation';
 import { callControl } from './callControl';
 import { contacts } from './contacts';
 import { directorySearch } from './directorySearch';
-import { Frame } from './frame';
+import { type FacadeOptions, Frame } from './frame';
 import { groups } from './groups';
 import { history } from './history';
 import { localParticipant } from './localParticipant';
@@ -28,7 +28,7 @@ const MEMBERS = {
 type Members = { [K in keyof typeof MEMBERS]: ReturnType<(typeof MEMBERS)[K]> };
 
 class Facade extends Frame {
-  constructor(options?: { readonly ui_type?: string }) {
+  constructor(options?: FacadeOptions) {
     super(options);
     for (const [name, member] of Object.entries(MEMBERS)) {
       const text = `!!! CATCH ERROR in CZUKProtocol::${name}() : `;

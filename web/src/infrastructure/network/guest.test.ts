@@ -94,12 +94,12 @@ test.each<[string, string, unknown]>([
   expect([actions().at(-1), told]).toEqual([last, [['onLoginError', 'anon_login_failed', code]]]);
 });
 
-test('the server is asked for its fixes once', () => {
+test('the server is asked for its fixes once for each guest', () => {
   session.answer('display', '');
   join({ phone: '1' });
   join({ phone: '1' });
   expect(actions()).toEqual(['display', 'conference1', 'conference1']);
-  server.setNetworkDomain('https://other.example.com');
+  server.user.change();
   join({ phone: '1' });
   expect(actions().slice(3)).toEqual(['display', 'conference1']);
 });

@@ -71,7 +71,8 @@ export class GuestSignIn {
     this.#network = network;
   }
 
-  forgetServer(): void {
+  /** The next guest may come to another server. */
+  forgetUser(): void {
     this.#fixes = undefined;
   }
 

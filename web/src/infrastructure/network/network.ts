@@ -307,7 +307,6 @@ export class CNetwork {
   }
 
   setDomain(qadUrl: string, publicInfo?: PublicInfo | null): void {
-    if (qadUrl !== this.#domain) this.#guest.forgetServer();
     this.#domain = qadUrl;
     if (publicInfo) this.#queue.setpublicInfo(publicInfo);
   }
@@ -322,6 +321,16 @@ export class CNetwork {
   }
   getRemoteWorker(): boolean {
     return this.#queue.getRemoteWorker();
+  }
+
+  /** Nothing of his opens a pipe or a gate any more. */
+  forgetUser(): void {
+    this.#authToken = undefined;
+    this.#savedAnonLogin = undefined;
+    this.#queue.setpublicInfo(undefined);
+    this.#queue.setRemoteWorker(false);
+    this.#guest.forgetUser();
+    this.#statistics?.forgetUser();
   }
 
   #sendSignIn(fields: string, onFailure: () => void): void {

@@ -70,6 +70,13 @@ export class CNetDebug {
     };
   }
 
+  forgetUser(): void {
+    this.session = undefined;
+    this.prevSessions.length = 0;
+    this.totals = undefined;
+    this.autoRelogins = 0;
+  }
+
   setFrame(frame: FramePipe): void {
     this.#frame = frame;
   }

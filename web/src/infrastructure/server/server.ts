@@ -5,6 +5,7 @@ import { logger } from '../logging';
 import { CNetwork, encodeForm, type FormValue, type GuestParameters, type HostPipe, type PublicInfo } from '../network';
 import { operation } from '../operation';
 import { maskText } from '../secrets';
+import { SignedInUser } from '../signedInUser';
 import { cutMessages, describeArguments, lendConsole, localTime } from './log';
 import type { PipeMessages, Value } from './messages';
 import { CQORSettings } from './settings';
@@ -38,6 +39,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
   enableLog = false;
   readonly logData: string[] = [];
   readonly settings: CQORSettings;
+  readonly user: SignedInUser;
   pushParams = '';
   /** Whether the next successful sign-in is a reconnection. */
   _isReconnect = false;
@@ -49,8 +51,10 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
   #evalAllowed = true;
   #network: CNetwork;
 
-  constructor(debug?: CDebug) {
+  constructor(debug?: CDebug, user = new SignedInUser()) {
     super(EVENTS, true);
+    this.user = user;
+    user.onChange(this, () => this.#forgetUser());
     this.settings = new CQORSettings(this);
     this.subscribe(this, 'SetAllowedMessages', (...names) => {
       for (const name of names) this.addEvent(name);
@@ -92,7 +96,13 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.takeMessage(e, args);
   }
 
-  /** Sends a command. A list gives one pair for each element. */
+  #forgetUser(): void {
+    this._isReconnect = false;
+    this.settings.forgetUser();
+    this.#network.forgetUser();
+  }
+
+  /** Sends a command. A list gives one pair for each element. Only the user who has asked is answered, here and below. */
   send<T>(
     thisObj: T,
     callback: ((this: T, text: string, success: boolean) => void) | null | undefined,
@@ -105,7 +115,8 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
       Object.entries(record).flatMap(([name, value]) => [value].flat().map((element) => [name, element] as const)),
     );
     this.log(`Action: ${action} ${fields}`);
-    this.#network.send(callback?.bind(thisObj), 'qor', action, fields);
+    const answered = callback ? this.user.whileCurrent(callback.bind(thisObj)) : undefined;
+    this.#network.send(answered, 'qor', action, fields);
   }
 
   /** Sends a command to the conferencing interface, which answers in XML. A list is one value. */
@@ -126,7 +137,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
       callback?.call(thisObj, answer?.document);
       this.dispatch('onSendComplete', ['bix', action, record, answer?.document, text !== '']);
     };
-    this.#network.send(callback ? onAnswer : undefined, 'bix', action, fields);
+    this.#network.send(callback ? this.user.whileCurrent(onAnswer) : undefined, 'bix', action, fields);
   }
 
   /** Where a form with a file goes: the host may send one by itself. */
@@ -215,7 +226,6 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.setCallDataFilters(filters);
   }
   setNetworkDomain(qadUrl: string, publicInfo?: PublicInfo | null): void {
-    if (qadUrl !== this.getNetworkDomain()) this.settings.forgetServer();
     this.#network.setDomain(qadUrl, publicInfo);
   }
   getNetworkDomain(): string {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { CQORServer } from './server';
 import type { CQORSettings } from './settings';
 
 let session: Session['session'];
@@ -61,7 +62,7 @@ const GLOBAL = `<r><global feature_set="a|b"><access_code_definition length="6" 
   <phones><phone type="int" toll_free="true" in_invitations="false" promptset="en" sip="true">12</phone></phones>
   <timezones><timezone><name>Paris</name></timezone></timezones></global></r>`;
 
-test('conferencing settings are fetched once for each server', () => {
+test('conferencing settings are fetched once for each user', () => {
   const got: unknown[] = [];
   const get = (name: keyof CQORSettings) => {
     settings.get(name, (value) => got.push(value));
@@ -85,8 +86,10 @@ test('conferencing settings are fetched once for each server', () => {
   expect(session.commands.filter(({ action }) => action === 'bix').map(({ request }) => request.body)).toEqual(
     Array(2).fill('settings=global%3Bphone%3Bpassword&show_timezones=true'),
   );
-  server.setNetworkDomain('https://other.example.com');
-  expect([settings.phones, settings.conf_audio_password_rules]).toEqual([undefined, {}]);
+  const { languages } = settings;
+  server.user.change();
+  expect({ ...settings }).toEqual({ ...new CQORServer().settings });
+  expect(settings.languages).toBe(languages);
   get('phones');
   expect(session.count('bix')).toBe(3);
 });
@@ -114,6 +117,7 @@ test("the user's conferencing limits are kept until another user signs in", () =
   expect(ask()).toEqual({ ...limits, max_sched_conf_duration: 60, require_web_password: true });
   ask();
   expect(session.count('bix')).toBe(3);
+  server.user.change();
   session.push('Initialize', '11.1', 'bob');
   wait(1);
   expect(ask()).toEqual(limits);

@@ -1,5 +1,5 @@
 import type { XmlDocument } from '../../platform';
-import { keyedRecord } from '../data';
+import { clear, keyedRecord } from '../data';
 import { CEventDispatcher, event } from '../events';
 import { CFederatedServer } from '../federation';
 import { logger } from '../logging';
@@ -101,6 +101,7 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
   featureSet?: string[];
 
   readonly #server: CQORServer;
+  readonly #first: object;
   #hasConferencing = false;
   /** None until the server has named them for this user. */
   #limits: LocalUserSettings | undefined;
@@ -109,6 +110,7 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
   constructor(server: CQORServer) {
     super(EVENTS);
     this.#server = server;
+    this.#first = this.exportAsObj();
     const hear = <K extends keyof PipeMessages>(message: K, step: (...args: PipeMessages[K]) => void) =>
       server.subscribe(this, message, (...args) => {
         step(...args);
@@ -120,10 +122,6 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     };
     hear('Initialize', (build, username) => {
       this.qadBuild = build ? build.split(/[.b]/).map((part) => Number.parseInt(part, 10)) : [0, 0, 0, 0];
-      if (username !== this.username) {
-        this.#limits = undefined;
-        this.temporary_user = undefined;
-      }
       this.username = username;
     });
     hear('SetSystemTime', (time, timezone = '') => {
@@ -199,12 +197,15 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     this.#server.sendBIX(this, (document) => callback(read(document)), 'bix', { settings: 'user' });
   }
 
-  /** Another server answers from now on: nothing that was learnt of the last one holds. */
-  forgetServer(): void {
-    Object.assign(this, UNASKED);
+  /** Back to what they were before the first sign-in. */
+  forgetUser(): void {
+    for (const record of [this.languages, this.themes, this.presenceFilters, this]) clear(record);
+    Object.assign(this, this.#first);
+    // What the last update changed counts no more.
+    this.updateSettings([]);
     this.#hasConferencing = false;
     this.#limits = undefined;
-    this.federatedServers = [];
+    this.#clockAtLogin = Number.NaN;
   }
 
   #announceChange(): void {

@@ -12,6 +12,7 @@ import type { ConnectionEvents, LocatedService } from '../connectionEvents';
 import { CCOMMONError, type CErrorInterface } from '../errorsHandler';
 import type { CQOR } from '../qor';
 import type { CQORConnectMgr } from '.';
+import { LastLogin } from './lastLogin';
 import { LogoutReport } from './logout';
 import { UserTables } from './tables';
 
@@ -26,6 +27,7 @@ export class Connection extends Undertaking {
   readonly qadReloginTimer = new timerObj('qadReloginTimoutId');
   readonly networkTimer = new timerObj('checkNetworkConnectionTimeoutId');
   readonly tables: UserTables;
+  readonly lastLogin: LastLogin;
   readonly logout: LogoutReport;
   /** The Kerberos user of a single sign-on. */
   kerberosName: string | undefined;
@@ -43,6 +45,7 @@ export class Connection extends Undertaking {
   ) {
     super();
     this.tables = new UserTables(root, library);
+    this.lastLogin = new LastLogin(library);
     this.logout = new LogoutReport((event) => this.send('onConnectionMgr_Disconnect', event));
   }
 

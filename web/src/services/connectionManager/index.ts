@@ -119,6 +119,12 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     if (this.idQadLogin === -1) this.#sessionServer.subscribe();
   }
 
+  protected override forgetUser(): void {
+    this.loginParams = {};
+    this.#connection.kerberosName = undefined;
+    this.isSurvivabilityMode = false;
+  }
+
   @operation({ name: 'onConnectionMgr_ConnectSuccess', answer: false })
   #onConnectSuccess(): boolean {
     this.#connection.isReconnection = true;
@@ -145,6 +151,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     if (!this.#connection.isUndisturbed(announce)) return;
     if (logger.getSessionId() !== username) logger.setSessionId(username);
     this.library.enableLibLogging('logger', false);
+    this.#connection.lastLogin.take({ server: this.#serverOf(server), username });
     this.#connection.kerberosName = undefined;
     this.#setServer(server, publicInfo);
     logger.info(this.logCategory, `login of ${username} : ${JSON.stringify(maskData(publicInfo))} ${server}`);
@@ -171,6 +178,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
       return;
     }
     if (!this.#beginLogin()) return;
+    this.#connection.lastLogin.take({ server: this.#serverOf(server), kerberosName });
     this.#connection.kerberosName = kerberosName;
     this.#setServer(server, publicInfo);
     const domain = this.library.zukProtocol.getUrlParamDomain();
@@ -237,6 +245,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     const goOn = this.#connection.whileCurrent((username?: string) => {
       if (username) {
         this.loginParams.username = username;
+        this.#connection.lastLogin.learn(username);
         this.#connection.nameTables(this.loginParams.server, username);
       }
       this.#startOnStoredData(this.loginParams.username, !!this.loginParams.username);
@@ -262,6 +271,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     ];
     if (!steps.every((step) => this.#connection.isUndisturbed(step)) || !this.#settleLogout()) return;
     this.#dropPlans();
+    this.#takeGuest();
     const join = () => this.#sessionServer.signIn(nickname, undefined, false, confParams);
     if (!confParams.phone) {
       join();
@@ -275,9 +285,20 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     rules.load(this.#connection.handler('joinConfUsingAccessCode', joinByPhone, 'joinConfUsingAccessCode'));
   }
 
-  /** Starts on stored data only. */
+  /** He comes the way that the phone is on: through the gate, where it is outside the company. */
+  #takeGuest(): void {
+    const { server } = this.library;
+    const [isOutside, gate] = [server.getRemoteWorker(), server.getpublicInfo()];
+    this.#connection.lastLogin.take({});
+    server.setNetworkDomain(server.getNetworkDomain(), gate);
+    server.setRemoteWorker(isOutside);
+  }
+
+  /** Starts on stored data only: those of the user whose tables were named last. */
   @operation('requestId')
   loginSipOnly(requestId?: string): void {
+    const { lastLogin, tables } = this.#connection;
+    lastLogin.take(tables.owner);
     this.root.participantManager.restoreLocalParticipant(requestId);
     this.library.buddies.restoreFavouritesLocalStorage();
     this.root.startedManager('localSipManager')?.loadDeviceManagementFromLocalStorage();
@@ -313,6 +334,10 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     this.#isKeepAliveOff = false;
     for (const timer of [getServersTimer, qadReloginTimer, networkTimer]) timer._clearTimeout('login or logout');
     this.#sessionServer.cancelSuccess();
+  }
+
+  #serverOf(login: string | undefined): string | undefined {
+    return login || this.library.zukProtocol.getUrlParamDomain();
   }
 
   #setServer(server: string | undefined, publicInfo: PublicInfo | undefined): void {
@@ -354,8 +379,25 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     } else this.#startChannel();
   }
 
+  /** Whoever has logged out says who he is before he is signed in again. */
+  #isAnybodyToLogIn(): boolean {
+    const isKnown = 'password' in this.loginParams || 'kerberosSessionId' in this.loginParams;
+    if (!isKnown) this.#connection.noteComment('Nobody has logged in');
+    return isKnown;
+  }
+
+  #forgetCredentials(): void {
+    delete this.loginParams.password;
+    delete this.loginParams.kerberosSessionId;
+    setParam('loginParams', { ...this.loginParams });
+  }
+
   #startChannel(): void {
     const start = () => {
+      if (!this.#isAnybodyToLogIn()) {
+        this.zukConnectionState = 'loggedout';
+        return;
+      }
       const { server = '', username = '', password = '', publicInfo, kerberosSessionId } = this.loginParams;
       const { mode } = this.#connection;
       setParam('loginParams', { ...this.loginParams });
@@ -410,6 +452,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   @operation({ name: 'logout' })
   #endLogout(): void {
     this.#connection.logout.ask();
+    this.#forgetCredentials();
     const stop = () => {
       if (this.#webServices.isInUse) this.#webServices.stop();
     };
@@ -489,8 +532,15 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
       this.#reportChannel('ZUK_ALREADY_LOGGEDIN', comment, mode, requestId);
       return;
     }
-    if (!this.#settleLogout()) return;
+    if (!this.#isAnybodyToLogIn() || !this.#settleLogout()) return;
     this.#subscribeEventsZUK();
+    const { loginParams } = this;
+    const { server, username } = loginParams;
+    const { lastLogin, kerberosName } = this.#connection;
+    if (lastLogin.take({ server, username, kerberosName })) {
+      this.loginParams = loginParams;
+      this.#sessionServer.endOldPipe();
+    }
     this.zukConnectionState = 'loggedin';
     this.#startChannel();
   }

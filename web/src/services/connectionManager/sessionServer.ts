@@ -173,6 +173,7 @@ export class SessionChannel {
     // The user has logged out before the server let him in.
     if (logout.wasAsked) return;
     const useridQad = root.participantManager.localParticipant.participant?.userid;
+    if (!this.#isGuest) this.#connection.lastLogin.learn(useridQad);
     this.#isSigningIn = false;
     this.#isRefused = false;
     this.#connection.qadRetries = 0;

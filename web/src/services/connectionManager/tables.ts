@@ -2,6 +2,7 @@ import { freshTime } from '../../infrastructure/ids';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import type { CQOR } from '../qor';
+import type { Who } from './lastLogin';
 
 const KERBEROS_TABLE = 'QOR_ConnectMgr_KerberosTable_';
 
@@ -13,6 +14,8 @@ export class UserTables {
   readonly #root: CQOR;
   readonly #library: CCoreLibrary;
   #kerberosTable: string | undefined;
+  /** Whose they are. */
+  #owner: Who = {};
 
   constructor(root: CQOR, library: CCoreLibrary) {
     this.#root = root;
@@ -21,6 +24,7 @@ export class UserTables {
 
   /** Names the tables and restores the stored dialing rule. */
   name(server: string | undefined, user: string | undefined): void {
+    this.#owner = { server, username: user };
     const { participantManager } = this.#root;
     participantManager.setStorageTableNameOfLocalParticipant(server);
     participantManager.setStorageTableNameOfNonFavourites(server, user);
@@ -28,6 +32,10 @@ export class UserTables {
     this.#history?.setStorageTableNameOfHistoryIM(server, user);
     this.#softphone?.setStorageTableNameOfDM(server);
     participantManager.restoreLocalStorageDialingRule(user, `QOR_MDW_DialingRule_${freshTime()}`);
+  }
+
+  get owner(): Who {
+    return this.#owner;
   }
 
   purge(user: string | undefined): void {

@@ -170,6 +170,7 @@ export class WebServiceChannel {
     this.#connection.begin();
     log(`logged in after ${Date.now() - this.#connection.startLoginProcess.getTime()} ms`);
     const loginName = zuk.getUserLoginName();
+    this.#connection.lastLogin.learn(loginName);
     if (!username && !password && kerberosName && loginName) {
       tables.storeKerberos(kerberosName, loginName, (comment) => this.#connection.noteComment(comment));
       if (manager.loginParams.username !== loginName) {

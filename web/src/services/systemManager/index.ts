@@ -1,4 +1,4 @@
-import { deepCopy, equals } from '../../infrastructure/data';
+import { clear, deepCopy, equals } from '../../infrastructure/data';
 import { digits, MONTHS } from '../../infrastructure/dates';
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
@@ -77,24 +77,36 @@ export class CSystemManager extends CManager<typeof EVENTS> {
   );
   readonly interfaceServicesRestrictions: Restrictions = firstRestrictions();
   readonly browserInfos = browserInfos();
-  readonly systemParameters: SystemParameters;
+  readonly systemParameters: SystemParameters = {};
   dialingRules: Partial<DialingRule> = {};
-  readonly presentationsTypesAllowed: Partial<Record<FileType, boolean>>;
+  readonly presentationsTypesAllowed: Partial<Record<FileType, boolean>> = {};
   readonly maximumConferenceDuration: Partial<Record<DurationKind, number>> = {};
-  /** Whose conferencing settings were asked, and where. */
-  #conferencingAskedFor: string | undefined;
+  /** The conferencing settings are asked for with the first settings of each user, and again only after a failure. */
+  #conferencing: 'unasked' | 'asked' | 'failed' = 'unasked';
   #lastSent: object | undefined;
 
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library, 'systemManager', EVENTS);
     logger.info(this.logCategory, 'Starting of systemManager ..');
-    const { max_im_length, qadBuild, jeb_version } = library.server.settings;
-    this.systemParameters = { max_im_length, qadBuild, jeb_version };
-    const { presentations_allowed, basic_presentations_allowed } = library.localUser.prefs;
-    this.presentationsTypesAllowed = Object.fromEntries([
-      ...OFFICE_TYPES.map((type) => [type, presentations_allowed]),
-      ...BASIC_TYPES.map((type) => [type, basic_presentations_allowed]),
-    ]);
+    this.#readFirstValues();
+  }
+
+  /** The values that hold before any server has told others. */
+  #readFirstValues(): void {
+    const { server, localUser } = this.library;
+    const { max_im_length, qadBuild, jeb_version } = server.settings;
+    Object.assign(this.systemParameters, { max_im_length, qadBuild, jeb_version });
+    const { presentations_allowed, basic_presentations_allowed } = localUser.prefs;
+    for (const type of OFFICE_TYPES) this.presentationsTypesAllowed[type] = presentations_allowed;
+    for (const type of BASIC_TYPES) this.presentationsTypesAllowed[type] = basic_presentations_allowed;
+  }
+
+  protected override forgetUser(): void {
+    for (const record of [this.systemParameters, this.maximumConferenceDuration]) clear(record);
+    this.dialingRules = {};
+    this.#conferencing = 'unasked';
+    this.#lastSent = undefined;
+    this.#readFirstValues();
   }
 
   protected start(): void {
@@ -212,16 +224,18 @@ export class CSystemManager extends CManager<typeof EVENTS> {
     const base = this.library.zukProtocol.getCore()?.getZukUrl() ?? PAGE;
     const path = imageURL.startsWith('/') ? imageURL : `/${imageURL}`;
     const url = /^https?:\/\//.test(imageURL) ? imageURL : below(base, path);
+    const answered = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
+      this.library.user.whileCurrent(reported(name, step));
     HTTPProxy.sendHTTPRequest(
       url,
       'GET',
       'image/jpg',
       'binary',
-      reported('onSuccessDownloadImage', (data) => {
+      answered('onSuccessDownloadImage', (data) => {
         const pictureObjUrl = platform().objectUrl(data as Blob);
         this.announce('onSystemMgr_downloadImageLoaded', [{ pictureObjUrl, requestId }]);
       }),
-      reported('onErrorDownloadImage', ({ mdwError }) => {
+      answered('onErrorDownloadImage', ({ mdwError }) => {
         const error = CCOMMONError.getNewInstance();
         error.setCalledApi('downloadImage');
         error.setCalledApiParameters({ jsonObj, requestId });
@@ -233,8 +247,11 @@ export class CSystemManager extends CManager<typeof EVENTS> {
   readonly #onConnectSuccess = this.handler('onConnectSuccess', () => {
     logger.info(this.logCategory, `the time-out of web-service requests is set to ${LOADING_TIMEOUT} ms`);
     SOAPProxy.setAjaxRequestsTimeout(LOADING_TIMEOUT);
-    // The settings say nothing when another user, server or build comes with the same preferences.
-    if (this.#conferencingAskedFor !== undefined) this.#onServerSettings(this.library.server.settings);
+    // The settings say nothing when another build comes with the same preferences.
+    if (this.#conferencing !== 'unasked') {
+      if (this.#conferencing === 'failed') this.#conferencing = 'unasked';
+      this.#onServerSettings(this.library.server.settings);
+    }
     const { interfaceServicesRestrictions: servicesInterfaceRestrictions } = this;
     this.announce('onSystemMgr_servicesInterfaceRestrictions', [{ servicesInterfaceRestrictions }]);
     const requestId = requestIdAt(new Date());
@@ -272,10 +289,7 @@ export class CSystemManager extends CManager<typeof EVENTS> {
     'onSettingsChange',
     (settings: CQORSettings) => {
       const given = fromSettings(settings);
-      // Another user or server has other conferencing settings: what was read of the last ones doesn't hold.
-      const askedFor = `${settings.username}@${this.library.server.getNetworkDomain()}`;
-      const isOther = askedFor !== this.#conferencingAskedFor;
-      if (!isOther && !differs(given, this.systemParameters)) {
+      if (this.#conferencing !== 'unasked' && !differs(given, this.systemParameters)) {
         const text = 'There is no change on system parameters. No need to dispatch event.';
         logger.info(this.logCategory, `CSystemManager::subscribe of 'onSettingsChange' : ${text}`);
         return;
@@ -286,8 +300,8 @@ export class CSystemManager extends CManager<typeof EVENTS> {
         parameters.KorvaneVersion = productVersion(build);
         this.initInterfaceServicesRestrictionsFromQadVersion();
       }
-      if (isOther) {
-        this.#conferencingAskedFor = askedFor;
+      if (this.#conferencing === 'unasked') {
+        this.#conferencing = 'asked';
         this.getBixGlobalSettings();
         return;
       }
@@ -312,6 +326,7 @@ export class CSystemManager extends CManager<typeof EVENTS> {
     'onGlobalSettings',
     (timezones: string[] | undefined) => {
       if (!timezones?.length) {
+        this.#conferencing = 'failed';
         this.#reportSettings(
           'getBixGlobalSettings',
           'BIX_GLOBAL_SETTINGS_GET_FAILED',

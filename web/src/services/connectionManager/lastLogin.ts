@@ -1,0 +1,49 @@
+import type { CCoreLibrary } from '../../infrastructure/library';
+
+/** What a login says of its user: his login name, or his Kerberos name where he signs on with a session. */
+export interface Who {
+  readonly server?: string;
+  readonly username?: string;
+  readonly kerberosName?: string;
+}
+
+/**
+ * Who logged in last. A login that may bring somebody else gives notice of it, so that nothing of the former user is left:
+ * in doubt it does, since that costs no more than a reload.
+ */
+export class LastLogin {
+  readonly #library: CCoreLibrary;
+  #server = '';
+  #kerberosName = '';
+  /** The login names that he is known by. Nobody knows a guest. */
+  readonly #names = new Set<string>();
+
+  constructor(library: CCoreLibrary) {
+    this.#library = library;
+  }
+
+  /** To be called once a login has been accepted, before anything is asked for it. True when it may bring somebody else. */
+  take({ server = '', username = '', kerberosName = '' }: Who): boolean {
+    const isSame =
+      this.#library.zukProtocol.isSameServer(server, this.#server) &&
+      (username ? this.#names.has(lower(username)) : !!kerberosName && lower(kerberosName) === this.#kerberosName);
+    if (!isSame) {
+      this.#names.clear();
+      this.#kerberosName = '';
+      this.#library.user.change();
+    }
+    this.#server = server;
+    if (kerberosName) this.#kerberosName = lower(kerberosName);
+    this.learn(username);
+    return !isSame;
+  }
+
+  /** The login name is his too, as the store or a server has told. */
+  learn(username: string | undefined): void {
+    if (username) this.#names.add(lower(username));
+  }
+}
+
+function lower(name: string): string {
+  return name.toLowerCase();
+}
