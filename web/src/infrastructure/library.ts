@@ -6,6 +6,7 @@ import { type CQORLogger, type LogOptions, logger } from './logging';
 import { messageOf } from './operation';
 import { CLoginManager, CQORServer } from './server';
 import { SignedInUser } from './signedInUser';
+import { CSipXABParser } from './sipXabParser';
 import { CLocalUser, CUserList } from './standIns';
 import { type CStorage, getInstance as getStorage } from './storage';
 import { SOAPProxy } from './ZUK/SOAPProxy';
@@ -37,6 +38,8 @@ export class CCoreLibrary {
   readonly loginManager: CLoginManager;
   readonly jebEvents: CJebEventsDispatcher;
   readonly localUser: CLocalUser;
+  /** Reads the softphone's events. */
+  readonly sipXabParser: CSipXABParser;
   readonly clientMessage: CClientMessage;
   readonly localStorage: CStorage;
   readonly communicationsLog: CCommunicationsLog;
@@ -56,6 +59,7 @@ export class CCoreLibrary {
     this.loginManager = new CLoginManager(this.server);
     this.jebEvents = new CJebEventsDispatcher(this.server, this);
     this.localUser = new CLocalUser(this.server, this.user);
+    this.sipXabParser = new CSipXABParser();
     this.clientMessage = new CClientMessage(this.server);
     this.localStorage = getStorage(localStorageType);
     this.communicationsLog = new CCommunicationsLog(this);

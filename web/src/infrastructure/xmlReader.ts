@@ -90,6 +90,11 @@ function readersBy(nameOf: (element: XmlElement) => string) {
       (name: string): XmlReader<string> =>
       (scope) =>
         textOf(find(name, scope)[0]),
+    /** An attribute of the first element of that name. */
+    attribute:
+      (name: string, attribute: string): XmlReader<string | undefined> =>
+      (scope) =>
+        find(name, scope)[0]?.getAttribute(attribute) ?? undefined,
     /** The text of the scope's own children of that name. */
     own:
       (name: string): XmlReader<string> =>
@@ -103,7 +108,9 @@ function readersBy(nameOf: (element: XmlElement) => string) {
 }
 
 /** Names without their prefix, as the web services are read. */
-export const { find, text, flag, list, within, optional, first, own, has } = readersBy((element) => element.localName);
+export const { find, text, flag, list, within, optional, first, attribute, own, has } = readersBy(
+  (element) => element.localName,
+);
 
 /** The same readers for names as they are written, with their prefix: pushed events are read so. */
 export const asWritten = readersBy((element) => element.tagName);
