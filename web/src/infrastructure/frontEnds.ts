@@ -47,6 +47,18 @@ export interface FrontEnd {
   readonly applicationName?: string;
   /** Its start page names neither device nor server, or comes from the server itself. */
   readonly startPage?: 'ignored' | 'from the server';
+  /** The host opens the event pipe itself. */
+  readonly hostPipe?: true;
+  /** The host names its softphone, in place of handing it over. */
+  readonly namesSoftphone?: true;
+  /** Commands reach the softphone unchecked, and what it returns comes back. */
+  readonly directSoftphone?: true;
+  /** It places video calls; on the desktop the softphone is told the windows that show them. */
+  readonly videoCalls?: 'plain' | 'with windows';
+  /** Of the host's two SIP stacks only the one that tells its events in XML is asked to show video. */
+  readonly showsVideoOfOwnStackOnly?: true;
+  /** The session server gives it a SIP account for video, to guests too. */
+  readonly videoProfile?: true;
   /** Seconds between two requests that hold the web-service session open. */
   readonly keepAlivePeriod: number;
 }
@@ -57,7 +69,15 @@ const WEB_BANNER =
   'viewerForApplicationsSharingMgr, presentationManager, webRTCManager, ZukProtocolFakerWeb, nativeInterface';
 
 const FRONT_ENDS: Record<string, FrontEnd> = {
-  ui_android: { ...COMMON, units: 'others', banner: 'localSIP', sipStack: 'always', asksForCertificates: true },
+  ui_android: {
+    ...COMMON,
+    units: 'others',
+    banner: 'localSIP',
+    sipStack: 'always',
+    asksForCertificates: true,
+    namesSoftphone: true,
+    videoCalls: 'plain',
+  },
   ui_qt: {
     ...COMMON,
     datedLog: false,
@@ -67,6 +87,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     sipStack: 'byDevice',
     asksForCertificates: true,
     movesPhone: true,
+    videoCalls: 'with windows',
   },
   ui_ipad: {
     ...COMMON,
@@ -76,6 +97,9 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     banner: 'nativeInterface, localSIP, socialNetworksManager',
     sipStack: 'always',
     asksForCertificates: true,
+    hostPipe: true,
+    videoCalls: 'plain',
+    showsVideoOfOwnStackOnly: true,
   },
   ui_desktop: {
     ...COMMON,
@@ -97,6 +121,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     watchesNetwork: true,
     startsWithBothChannels: true,
     defaultLanguage: 'en',
+    videoProfile: true,
   },
   ui_web_mw: {
     ...COMMON,
@@ -144,6 +169,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     sipStack: 'always',
     restSession: 'always',
     testsLogin: true,
+    directSoftphone: true,
   },
   ui_test_web: { ...COMMON, hidesSubscriberFailures: false, unitTest: true, startsWithBothChannels: true },
 };

@@ -5,3 +5,6 @@ export function freshTime(): number {
   last = Math.max(last + 1, Date.now());
   return last;
 }
+
+/** How the id begins of a session that the softphone doesn't know: the middleware keeps it in place of one of its own. */
+export const VIRTUAL_SIP_SESSION = 'SIP_MdwSession_';

@@ -126,9 +126,9 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   }
 
   /** Logs what the running operation was called with. */
-  logCall(): void {
+  logCall(category = this.logCategory): void {
     const call = currentCall();
-    logger.info(this.logCategory, () => JSON.stringify(maskData(parametersOf(call), true)));
+    logger.info(category, () => JSON.stringify(maskData(parametersOf(call), true)));
   }
 
   // Errors

@@ -5,16 +5,11 @@ import { logger } from '../infrastructure/logging';
 import { guard, messageOf, operation } from '../infrastructure/operation';
 import { getParam } from './config';
 import { CQORConnectMgr } from './connectionManager';
+import { CLocalSipManager } from './localSipManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { installMock, type MockManager, MockManagers } from './mockManager';
-import {
-  type CommunicationManager,
-  CParticipantManager,
-  type HistoryManager,
-  type LocalSipManager,
-  type NativeInterface,
-  type RoutingManager,
-} from './standIns';
+import { CNativeInterface } from './nativeInterface';
+import { type CommunicationManager, CParticipantManager, type HistoryManager, type RoutingManager } from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
 
@@ -35,7 +30,10 @@ export interface StartParameters {
 type Unit = (root: CQOR, library: CCoreLibrary, deviceName: string | undefined) => object;
 
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
-const UNITS: Partial<Record<string, Unit>> = {};
+const UNITS: Partial<Record<string, Unit>> = {
+  nativeInterface: (root, library) => new CNativeInterface(root, library),
+  localSipManager: (root, library) => new CLocalSipManager(root, library),
+};
 
 const EVENTS = { onQOR_MiddlewareReady: event() };
 
@@ -83,8 +81,8 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   meetingManager!: MockManager;
   historyManager!: HistoryManager | MockManager;
   sharingManager!: MockManager;
-  nativeInterface!: NativeInterface | MockManager;
-  localSipManager!: LocalSipManager | MockManager;
+  nativeInterface!: CNativeInterface | MockManager;
+  localSipManager!: CLocalSipManager | MockManager;
   presentationManager!: MockManager;
   supervisionManager!: MockManager;
   managerAssistantManager!: MockManager;

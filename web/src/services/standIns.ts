@@ -11,6 +11,8 @@ export interface CommunicationManager {
   init(): void;
   releaseAllLocalSipCommunicationsAndPresentations(): void;
   isNomadic_sipModeCurrentlyUsed(): boolean;
+  /** Of a session of the softphone. */
+  getSipContext(sessionId: string): { readonly state: string } | null | undefined;
 }
 
 const ROUTING_EVENTS = { onRoutingMgr_SetRoutesSuccess: event(), onRoutingMgr_SetRoutesError: event() };
@@ -28,25 +30,13 @@ export interface HistoryManager {
   purgeLocalStorageHistoryIM(): void;
 }
 
-export interface NativeInterface {
-  init(): void;
-  stopMiniUA(requestId: string): void;
-}
-
-export interface LocalSipManager {
-  init(): void;
-  readonly localDeviceNumber: string | undefined;
-  setStorageTableNameOfDM(server: string | undefined): void;
-  purgeLocalStorageDeviceManagement(): void;
-  loadDeviceManagementFromLocalStorage(): void;
-}
-
 /** The signed-in user, with his devices. */
 export interface LocalParticipant {
   /** His user id at the session server stands here. */
   readonly participant: { readonly userid: string | undefined };
   readonly devices: readonly Device[];
   readonly mainDevice: string | undefined;
+  readonly managerAssistantRole: 'NONE' | 'MANAGER' | 'ASSISTANT';
   isPyxUser(): boolean;
   isPyxDesksharingUser(): boolean;
   getDataOfThisDevice(deviceId: string | undefined): Device | undefined;
@@ -73,6 +63,7 @@ export class CParticipantManager extends CManager<typeof EVENTS> {
       get mainDevice() {
         return zuk().getUserMainDevice();
       },
+      managerAssistantRole: 'NONE',
       isPyxUser: () => zuk().isPyxUser(),
       isPyxDesksharingUser: () => zuk().getZUKUserInfos()?.userType === 'PYX_FLEXOFFICE',
       getDataOfThisDevice: (deviceId) =>

@@ -1,18 +1,18 @@
 import { logger } from '../infrastructure/logging';
 import { maskData } from '../infrastructure/secrets';
 import { type HostBridge, platform } from '../platform';
-
-/** Gets "success" and the host's result, or "error", an empty text and the host's failure. */
-export type HostAnswer = (status: 'success' | 'error', result: unknown, failure?: unknown) => void;
-
-/** The name under which host and middleware find the object that takes commands for the phone. */
-export const NATIVE_APPLICATION = 'nativeApplication';
+import {
+  type HostAnswer,
+  NATIVE_APPLICATION,
+  type NativeApplication,
+  type NumberAnswer,
+} from '../services/hostServices';
 
 /**
  * The host command object for a host that brings none of its own: it turns commands into bridge actions. It offers only
  * what is here; callers test for the rest. A failing bridge is the caller's to report.
  */
-export class CNativeApplication {
+export class CNativeApplication implements Partial<NativeApplication> {
   readonly #component: string;
 
   constructor(component: string, _start?: object) {
@@ -88,12 +88,12 @@ export class CNativeApplication {
     bridge().notify('GSMPlugin.answerCallGSM', {});
   }
 
-  makeDialable(number: string, cb: HostAnswer): void {
-    this.#ask('makeDialable', { number }, cb);
+  makeDialable(number: string, cb: NumberAnswer): void {
+    this.#ask('makeDialable', { number }, cb as HostAnswer);
   }
 
-  makeCanonical(number: string, prefix: unknown, cb: HostAnswer): void {
-    this.#ask('makeCanonical', { number, prefix }, cb);
+  makeCanonical(number: string, prefix: boolean, cb: NumberAnswer): void {
+    this.#ask('makeCanonical', { number, prefix }, cb as HostAnswer);
   }
 
   searchByNumber(number: string, cb?: HostAnswer): void {

@@ -3,9 +3,10 @@ import { guard, messageOf, operation } from '../infrastructure/operation';
 import { keepPassword, maskAddress } from '../infrastructure/secrets';
 import { type HostBridge, platform } from '../platform';
 import { getUrlVars } from '../services/config';
+import { NATIVE_APPLICATION } from '../services/hostServices';
 import { CQOR, type StartParameters } from '../services/qor';
 import { CDispatcherGap } from './dispatcherGap';
-import { CNativeApplication, NATIVE_APPLICATION } from './nativeApplication';
+import { CNativeApplication } from './nativeApplication';
 
 const COMPONENT = 'QORGap';
 

@@ -1,0 +1,118 @@
+import { el, type SOAPObject, serialize } from '../web/src/infrastructure/xmlWriter';
+import type { Softphone } from '../web/src/services/hostServices';
+import type { Middleware } from './middlewareTesting';
+
+/** What an element holds: a text, or its children by name. */
+export type Content = string | { readonly [name: string]: Content | readonly Content[] };
+type Command = keyof Softphone;
+
+/** A session of the softphone as its SIP stack first tells of it. */
+export interface Session {
+  readonly id: string;
+  readonly state: 'RINGING_INCOMING' | 'DIALING' | 'RINGING_OUTGOING' | 'ACTIVE';
+  /** The other party: a number, or a SIP address. */
+  readonly party: string;
+  /** The server's legs bear it too. */
+  readonly callUUID?: string;
+  /** Of the command that has begun it. */
+  readonly requestId?: string;
+  readonly media?: 'AUDIO' | 'VIDEO' | 'AUDIOVIDEO';
+  readonly tags?: Readonly<Record<string, string>>;
+  readonly participant?: Content;
+}
+
+const COMMANDS = {
+  MakeAudioCall: true,
+  MakeVideoCall: true,
+  AddVideoCall: true,
+  AlternateCall: true,
+  SendVideoCallHandles: true,
+  AcceptCall: true,
+  AcceptVideoCall: true,
+  AcceptCallAudioOnly: true,
+  RejectCall: true,
+  ReferToAudio: true,
+  ReferToVideo: true,
+  HangupCall: true,
+  HoldCall: true,
+  ResumeCall: true,
+  TransferCall: true,
+  ResumeVideoCall: true,
+  SendDTMF: true,
+  setAutoTakeCall: true,
+  transferConferenceCall: true,
+  Mute: true,
+  UnMuteVideoCall: true,
+} satisfies Record<Command, true>;
+
+const AUDIO_RIGHTS = { answer: 'true', drop: 'true', sendDtmf: 'true', hold: 'true', mute: 'true', unMute: 'true' };
+
+/** The softphone of a test's phone: it remembers its commands, and tells of its sessions as the phone's SIP stack does. */
+export class TestSoftphone {
+  readonly #root: Middleware['root'];
+  readonly #commands: [Command, ...unknown[]][] = [];
+
+  constructor({ host, root }: Pick<Middleware, 'host' | 'root'>) {
+    this.#root = root;
+    const names = Object.keys(COMMANDS) as Command[];
+    const take =
+      (name: Command) =>
+      (...args: unknown[]) =>
+        void this.#commands.push([name, ...args]);
+    host.register('softphone', Object.fromEntries(names.map((name) => [name, take(name)])));
+    root.startedManager('localSipManager')?.registerSoftPhoneInterface('softphone');
+  }
+
+  /** The commands since the last look. */
+  commands(): [Command, ...unknown[]][] {
+    return this.#commands.splice(0);
+  }
+
+  /** Its SIP account has been registered, or isn't any more. */
+  register(status: 'connect' | 'disconnect' = 'connect'): void {
+    this.#root.nativeInterface.dispatch('onNativeInterface_SIPRegisterChange', [status, 'success']);
+  }
+
+  begin({ id, state, party, callUUID, requestId, media = 'AUDIO', tags = {}, participant = {} }: Session): void {
+    const tag = Object.entries(tags).map(([name, value]) => ({ name, value }));
+    this.play('onCallCreated', {
+      loginName: 'softphone',
+      callRef: id,
+      initiator: party,
+      ...(requestId && { requestId }),
+      callData: { ...(callUUID && { callUUID }), state, tag },
+      leg: { deviceId: 'softphone', media, state, capabilities: { answer: 'true', drop: 'true' } },
+      participant,
+    });
+  }
+
+  change(id: string, state: string, { callUUID = '', party = '', media = 'AUDIO' } = {}): void {
+    this.play('onCallModified', {
+      callRef: id,
+      callData: { callUUID, state },
+      modifiedLeg: { deviceId: 'softphone', media, state, capabilities: AUDIO_RIGHTS },
+      modifiedParticipant: { participantId: party },
+    });
+  }
+
+  end(id: string, cause = 'NORMAL', reason = ''): void {
+    this.play('onCallRemoved', { callRef: id, cause, reason });
+  }
+
+  /** Any event, member by member. A list gives one element for each entry. */
+  play(kind: string, content: Content): void {
+    const xml = `<?xml version="1.0" encoding="UTF-8"?>${elements(kind, content).map(serialize).join('')}`;
+    this.#root.nativeInterface.dispatch('onNativeInterface_SIPEvent', [xml]);
+  }
+}
+
+function elements(name: string, content: Content | readonly Content[]): SOAPObject[] {
+  if (typeof content === 'string') return [el(name, content)];
+  if (Array.isArray(content)) return content.flatMap((entry) => elements(name, entry));
+  return [
+    el(
+      name,
+      Object.entries(content).flatMap(([member, value]) => elements(member, value)),
+    ),
+  ];
+}

@@ -1,0 +1,156 @@
+import { event } from '../../infrastructure/events';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import type { VideoProfile } from '../../infrastructure/server/settings';
+import { platform } from '../../platform';
+import type { CErrorInterface, ErrorPayload } from '../errorsHandler';
+import { nativeApplication, type Softphone } from '../hostServices';
+import { CManager, type ErrorDetails } from '../manager';
+import { withParts } from '../managerParts';
+import type { CNativeInterface } from '../nativeInterface';
+import type { CQOR } from '../qor';
+import { softphoneCommands } from './commands';
+import { SessionEvents, type SipInfos } from './sessionEvents';
+
+export type { SipInfos };
+
+/** What the softphone needs to run, as the server's file for its device gives it. */
+export interface SipConfig {
+  /** Its account: without one there is no configuration. */
+  sipUser?: { user_domain?: string };
+}
+
+const EVENTS = {
+  onLocalSipMgr_SIPAudioVideo: event<[SipInfos]>(),
+  onLocalSipMgr_SIPConfigurationLoaded: event<[SipConfig]>(),
+  onLocalSipMgr_SIPConfigurationLoadedMobileAndroid: event<[SipConfig]>(),
+  onLocalSipMgr_DeviceManagementIphoneLoaded: event<[xml: string]>(),
+  onLocalSipMgr_DeviceManagementLoaded: event<[xml: string]>(),
+  onLocalSipMgr_ErrorOccurred: event<[ErrorPayload]>(),
+  onLocalSipManager_sipConfigurationLoadedWebRTC: event<[VideoProfile]>(),
+  /** The host dispatches it, for a SIP stack in the browser. */
+  onLocalSipMgr_sipFlowWebRTC: event<[SipInfos]>(),
+  onLocalSipMgr_registrationStatusChanged: event<[status: string]>(),
+};
+
+const parts = (manager: CLocalSipManager) => [softphoneCommands(manager), new SessionEvents(manager)] as const;
+
+/** Stands for the phone's own softphone: the SIP stack that the host runs. */
+export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) {
+  /** "connect" while the softphone is registered. */
+  registrationStatus = 'unknown';
+  softPhoneIntrf: Partial<Softphone> | undefined;
+  /** The softphone's events come in XML, and not ready-made from the host's other SIP stack. */
+  isTamsaUsed = false;
+  /** The number of the softphone's device; empty while the softphone is stopped. */
+  localDeviceNumber = '';
+  sipConfig: SipConfig | undefined;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'localSipManager', EVENTS);
+    logger.info(this.logCategory, 'Starting of Local SIP Manager ..');
+  }
+
+  protected start(): void {
+    this.followConnection(
+      () => {
+        this.reportReady(true);
+        this.#useFallback();
+      },
+      undefined,
+      { report: 'event' },
+    );
+    this.subscribe(
+      this,
+      'onLocalSipMgr_sipFlowWebRTC',
+      this.handler('onLocalSipMgr_sipFlowWebRTC', (sipInfos) =>
+        this.dispatch('onLocalSipMgr_SIPAudioVideo', [sipInfos]),
+      ),
+    );
+  }
+
+  protected override forgetUser(): void {
+    this.root.startedManager('nativeInterface')?.stopLocalStackSip();
+    this.#forgetRegistration();
+    this.sipConfig = undefined;
+  }
+
+  /** A host that registers no softphone may take the commands on its general object. */
+  #useFallback(): void {
+    if (this.softPhoneIntrf) return;
+    this.softPhoneIntrf = nativeApplication();
+    if (!this.softPhoneIntrf) return;
+    logger.info(
+      this.logCategory,
+      'localSipManager::init() : Softphone interface has been initialized to nativeApplication !',
+    );
+  }
+
+  /** No error of this manager tells a request id: the host finds it among the parameters. */
+  override report(error: CErrorInterface, details?: ErrorDetails): void {
+    super.report(error, { ...details, requestId: '' });
+  }
+
+  /** The host gives its softphone, on the phone by the name under which it can be found. */
+  @operation({ names: ['deviceDependantSoftPhoneInterface'], report: 'record' })
+  registerSoftPhoneInterface(deviceDependantSoftPhoneInterface: string | Partial<Softphone>): void {
+    const found = frontEnd(this.root.applicationType).namesSoftphone
+      ? platform().host?.lookup(deviceDependantSoftPhoneInterface as string)
+      : deviceDependantSoftPhoneInterface;
+    if (!found) throw new Error(`There is no softphone called ${deviceDependantSoftPhoneInterface}`);
+    this.softPhoneIntrf = found as Partial<Softphone>;
+    logger.info(this.logCategory, 'The softphone has been registered');
+  }
+
+  getSIPRegistrationStatus(): string {
+    return this.registrationStatus;
+  }
+
+  /** Takes the host's two words. Hosts differ in which of them is "success"; the other one is the status. */
+  @operation({ names: ['action', 'status'], report: 'record', called: true })
+  setSIPRegistrationStatus(action: string, status: string): void {
+    logger.info(this.logCategory, `SIP Registration Status : action=${action} , status=${status}`);
+    if (status === 'success') this.registrationStatus = action;
+    else if (action === 'success') this.registrationStatus = status;
+    this.dispatch('onLocalSipMgr_registrationStatusChanged', [this.registrationStatus]);
+  }
+
+  @operation({ called: true })
+  stopLocalStackSip(): void {
+    this.logCall();
+    this.#nativeInterface().stopLocalStackSip();
+    this.#forgetRegistration();
+  }
+
+  #forgetRegistration(): void {
+    this.localDeviceNumber = '';
+    this.registrationStatus = 'disconnect';
+  }
+
+  @operation({ names: ['sipSessionId', 'cb'], called: true })
+  isSessionSipStillActive(sipSessionId: string, cb: (isActive: boolean) => void): void {
+    this.logCall();
+    this.#nativeInterface().isSessionSipStillActive(sipSessionId, cb);
+  }
+
+  #nativeInterface(): CNativeInterface {
+    const manager = this.root.startedManager('nativeInterface');
+    if (!manager) throw new Error('The native interface has not been started');
+    return manager;
+  }
+
+  /** Asks for a SIP account for a guest's video. It comes as the user's own does. */
+  @operation({ report: 'record' })
+  allocateSipUriForGuestUser(): void {
+    if (!frontEnd(this.root.applicationType).videoProfile) return;
+    this.logCall();
+    this.library.server.send(undefined, undefined, 'get_anonymous_video_endpoint');
+  }
+
+  /** The configuration isn't read yet, and nothing of it is kept. */
+  setStorageTableNameOfDM(_server: string | undefined): void {}
+  purgeLocalStorageDeviceManagement(): void {}
+  loadDeviceManagementFromLocalStorage(): void {}
+}

@@ -1,0 +1,220 @@
+import { present } from '../../infrastructure/data';
+import { logger } from '../../infrastructure/logging';
+import type { ServiceNotice, SipParserEvents, SoftphoneEvent } from '../../infrastructure/sipXabParser';
+import { ManagerPart } from '../managerParts';
+import type { CLocalSipManager } from '.';
+
+type Modified = SoftphoneEvent<'onCallModified'>;
+
+/** What happened to a session of the softphone, in one form whatever told it. An absent member isn't an empty one. */
+export interface SipInfos {
+  /** The softphone's own id, which its commands take. */
+  sessionId?: string;
+  /** The id that the command bore which started the session. */
+  requestId?: string;
+  /** The server's legs bear it too. */
+  callUUID?: string;
+  /** The other party as a SIP address. */
+  user_data?: string;
+  /** "incoming", "inprogress", "ringing", "connected", "disconnected", "session_changed", "legModified", "information_service", or the softphone's word for another state. */
+  signal_data: string;
+  /** "1" audio, "2" video, "3" both; 1 once the session has ended. */
+  media_type?: string | number;
+  /** The session that this one replaces. */
+  oldSessionId?: string;
+  callerUserLogin?: string;
+  cause?: string;
+  reason?: string;
+  isAnonymous?: boolean | '';
+  displayName?: string;
+  addedLeg?: Modified['addedLeg'];
+  modifiedLeg?: Modified['modifiedLeg'];
+  removedLeg?: Modified['removedLeg'];
+  legs?: SoftphoneEvent<'onLegModified'>['legs'] | '';
+  /** It replaces another session with video. */
+  video_refered?: boolean;
+  /** The user changes his device. */
+  switchOperation?: boolean;
+  autoAnswer?: boolean;
+  /** Whose call an assistant gets. */
+  managerCalledLogin?: string;
+  legCapabilities?: Partial<Record<'answer' | 'drop' | 'sendDtmf' | 'hold' | 'mute' | 'Unmute', boolean>>;
+  /** The server's call that the session belongs to. */
+  qadCallId?: string;
+  reason_reference?: string;
+  service?: string;
+  state?: string;
+}
+
+const SIGNALS = new Map([
+  ['RINGING_INCOMING', 'incoming'],
+  ['RINGING_OUTGOING', 'ringing'],
+  ['ACTIVE', 'connected'],
+  ['DISCONNECTED', 'disconnected'],
+  ['DIALING', 'inprogress'],
+]);
+
+const MEDIA = new Map([
+  ['AUDIO', '1'],
+  ['VIDEO', '2'],
+  ['AUDIOVIDEO', '3'],
+]);
+
+/** Tells the communication manager of the softphone's sessions, as soon as the softphone does. */
+export class SessionEvents extends ManagerPart<CLocalSipManager> {
+  override start(): void {
+    const hear = <K extends keyof SipParserEvents>(
+      event: K,
+      describe: (...args: SipParserEvents[K]) => SipInfos | undefined,
+    ) => {
+      const step = this.manager.handler(event, (...args: SipParserEvents[K]) => {
+        const sipInfos = describe(...args);
+        if (sipInfos) this.#tell(event, present(sipInfos));
+      });
+      this.manager.library.sipXabParser.subscribe(this.manager, event, step);
+    };
+    hear('onSipXabParser_onCallCreated', (created) => this.#created(created));
+    hear('onSipXabParser_onCallModified', (modified) => this.#modified(modified));
+    hear('onSipXabParser_onCallRemoved', removed);
+    hear('onSipXabParser_onLegModified', legsModified);
+    hear('onSipXabParser_onInfosService', noticed);
+  }
+
+  #tell(event: string, sipInfos: SipInfos): void {
+    const name = 'onLocalSipMgr_SIPAudioVideo';
+    const line = () =>
+      `localSipMgr_EVENT::(Subscribe ${event}) : send ${name} event sipInfos=${JSON.stringify(sipInfos)}`;
+    logger.info(logger.Category.SipStackWrapper, line);
+    this.manager.dispatch(name, [sipInfos]);
+  }
+
+  #created({ callRef, requestId, initiator, callData, leg, participant }: SoftphoneEvent<'onCallCreated'>): SipInfos {
+    const { state, callUUID, tag: tags } = callData;
+    const isIncoming = state === 'RINGING_INCOMING';
+    const isDialled = state === 'DIALING';
+    const tagged = (name: string) => tags.filter((tag) => tag.name === name).at(-1)?.value;
+    const isTagged = (name: string, value: string) =>
+      isIncoming && tags.some((tag) => tag.name === name && tag.value === value);
+    const former = isIncoming || isDialled ? tagged('APP_TAG_PREVIOUSCALLREF') : undefined;
+    const isReplacing = former !== undefined;
+    const isAssistant = this.manager.root.participantManager.localParticipant.managerAssistantRole === 'ASSISTANT';
+    return {
+      sessionId: callRef,
+      requestId,
+      callUUID,
+      user_data: this.#address(initiator || participant.phoneNumber || (isIncoming ? 'anonymous' : '')),
+      signal_data: isIncoming && isReplacing ? 'session_changed' : signalOf(state),
+      media_type: MEDIA.get(leg.media) ?? leg.media,
+      oldSessionId: former ?? '',
+      callerUserLogin: participant.participantId,
+      cause: '',
+      reason: '',
+      isAnonymous: participant.anonymous !== '',
+      displayName: participant.displayName,
+      legs: '',
+      video_refered: isDialled && isReplacing && leg.media === 'AUDIOVIDEO',
+      switchOperation: isTagged('APP_TAG_OPERATION', 'switchDevice'),
+      autoAnswer: isTagged('APP_TAG_AUTOANSWER', 'True'),
+      managerCalledLogin: (isAssistant && tagged('APP_TAG_MANAGER')) || '',
+      legCapabilities: {
+        answer: leg.capabilities.answer !== '',
+        drop: leg.capabilities.drop !== '',
+        sendDtmf: leg.capabilities.sendDtmf !== '',
+      },
+      qadCallId: isIncoming ? serverCallOf(tags) : undefined,
+    };
+  }
+
+  #modified({ callRef, callData, ...changed }: SoftphoneEvent<'onCallModified'>): SipInfos {
+    const { modifiedLeg, addedLeg, removedLeg, modifiedParticipant } = changed;
+    const media = modifiedLeg.filter((leg) => MEDIA.has(leg.media)).at(-1)?.media;
+    const capabilities = modifiedLeg.filter((leg) => leg.media === 'AUDIO').at(-1)?.capabilities;
+    return {
+      sessionId: callRef,
+      requestId: '',
+      callUUID: callData.callUUID,
+      user_data: this.#address(modifiedParticipant.participantId),
+      signal_data: signalOf(callData.state),
+      media_type: (media && MEDIA.get(media)) ?? '',
+      oldSessionId: '',
+      callerUserLogin: modifiedParticipant.participantId,
+      cause: '',
+      reason: '',
+      isAnonymous: '',
+      displayName: '',
+      addedLeg: isComplete(addedLeg) ? addedLeg : undefined,
+      modifiedLeg,
+      removedLeg: isComplete(removedLeg) ? removedLeg : undefined,
+      legs: '',
+      legCapabilities: capabilities
+        ? {
+            answer: capabilities.answer !== '',
+            drop: capabilities.drop !== '',
+            sendDtmf: capabilities.sendDtmf !== '',
+            hold: capabilities.hold !== '',
+            mute: capabilities.mute !== '',
+            Unmute: capabilities.unMute !== '',
+          }
+        : {},
+    };
+  }
+
+  /** Whoever isn't an address yet belongs to the softphone's domain. */
+  #address(party: string): string {
+    if (!party || party.startsWith('sip:')) return party;
+    const domain = this.manager.sipConfig?.sipUser?.user_domain;
+    if (domain === undefined) throw new Error('The softphone has no configuration, and so no domain');
+    return `sip:${party}@${domain}`;
+  }
+}
+
+function signalOf(state: string): string {
+  return SIGNALS.get(state) ?? state;
+}
+
+/** The session server's own tag goes before the other one. */
+function serverCallOf(tags: SoftphoneEvent<'onCallCreated'>['callData']['tag']): string | undefined {
+  let call: string | undefined;
+  for (const { name, value } of tags) {
+    if (name === 'APP_TAG_QAD_CALL' || (name === 'APP_TAG_QAD_VIQ_CALL' && !call)) call = value;
+  }
+  return call;
+}
+
+function isComplete(leg: object): boolean {
+  return Object.values(leg).every((value) => value !== '');
+}
+
+function removed({ callRef, cause, reason }: SoftphoneEvent<'onCallRemoved'>): SipInfos {
+  return {
+    sessionId: callRef,
+    requestId: '',
+    callUUID: '',
+    user_data: '',
+    signal_data: 'disconnected',
+    media_type: 1,
+    oldSessionId: '',
+    callerUserLogin: '',
+    cause,
+    reason,
+    isAnonymous: '',
+    displayName: '',
+    legs: '',
+  };
+}
+
+function legsModified({ callRef, loginName, legs }: SoftphoneEvent<'onLegModified'>): SipInfos {
+  return { sessionId: callRef, user_data: '', signal_data: 'legModified', callerUserLogin: loginName, legs };
+}
+
+function noticed(notice: ServiceNotice): SipInfos | undefined {
+  if (notice.origin_value !== 'service') return undefined;
+  return {
+    reason_reference: notice.reason_reference,
+    signal_data: 'information_service',
+    cause: notice.reason_value,
+    reason: notice.reason_comment,
+    service: notice.reason_service,
+    state: notice.origin_state,
+  };
+}

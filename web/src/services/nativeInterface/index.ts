@@ -1,0 +1,138 @@
+import { event } from '../../infrastructure/events';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import type { HostPipe } from '../../infrastructure/network';
+import { messageOf, operation } from '../../infrastructure/operation';
+import type { ErrorPayload } from '../errorsHandler';
+import { type Numbering, nativeApplication, neededNativeApplication } from '../hostServices';
+import type { SipInfos } from '../localSipManager/sessionEvents';
+import { CManager } from '../manager';
+import { withParts } from '../managerParts';
+import type { CQOR } from '../qor';
+import { NumberConversion } from './numbering';
+import { hostServices } from './services';
+
+/** The outcome of a request for the mini user agent. */
+type MiniUserAgentEvent = [{ requestId?: string }?];
+
+/** All but the last are the host's own: it dispatches them here. */
+const EVENTS = {
+  /** What the SIP stack tells of its calls, in XML. */
+  onNativeInterface_SIPEvent: event<[xml: string]>(),
+  onNativeInterface_TamsaInfosEvent: event<[xml: string]>(),
+  /** The one cellular call. */
+  onNativeInterface_GSMEvent: event<[{ state: 'incoming' | 'connected' | 'disconnected'; number: string }]>(),
+  /** What the host's other SIP stack tells. */
+  onNativeInterface_SIPDoubangoEvent: event<[SipInfos]>(),
+  onNativeInterface_SIPRegisterChange: event<[action: string, status: string]>(),
+  onNativeInterface_networkChange: event(),
+  onNativeInterface_nativeContactChange: event<[{ contactId: string }]>(),
+  onNativeInterface_QadEventPipeOpenInProgress: event(),
+  onNativeInterface_QadEventPipeSocketIsBroken: event(),
+  onNativeInterface_QadEventPipeNewEvents: event<[text: string]>(),
+  onNativeInterface_miniUA_started: event<MiniUserAgentEvent>(),
+  onNativeInterface_miniUA_stopped: event<MiniUserAgentEvent>(),
+  onNativeInterface_miniUA_error: event<MiniUserAgentEvent>(),
+  onNativeInterface_ErrorOccurred: event<[ErrorPayload]>(),
+};
+
+const KEEP_ALIVE_SERVICES = ['doKeepAliveZUK', 'startdoKeepAliveZUKTimer', 'stopdoKeepAliveZUKTimer'] as const;
+
+/** The event pipe of a host that opens it itself. */
+const HOST_PIPE: HostPipe = {
+  openEventPipe(signInAddress, pipeAddress) {
+    logger.info(logger.Category.nativeInterface, 'request to open NativeEventPipe !');
+    neededNativeApplication().openEventPipe(signInAddress, pipeAddress);
+  },
+  killEventPipe() {
+    logger.info(logger.Category.nativeInterface, 'request to kill NativeEventPipe !');
+    neededNativeApplication().killEventPipe();
+  },
+};
+
+const parts = (manager: CNativeInterface) => [hostServices(manager), new NumberConversion(manager)] as const;
+
+/** Where host and middleware meet: the host's events come in here, and requests for its services go out. */
+export class CNativeInterface extends withParts(CManager<typeof EVENTS>, parts) {
+  /** Converts numbers in place of the server. A front end may put its own here. */
+  numberingInterface: Numbering | undefined;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'nativeInterface', EVENTS);
+    logger.info(this.logCategory, 'Starting of NativeInterface ..');
+    if (frontEnd(root.applicationType).hostPipe) library.server.setExternalEventPipe(HOST_PIPE);
+    this.#handOverKeepAlive();
+  }
+
+  /** A host with a timer that also runs while the page sleeps asks for the keep-alives itself. Decided once. */
+  #handOverKeepAlive(): void {
+    try {
+      const application = nativeApplication();
+      const isHosts = !!application && KEEP_ALIVE_SERVICES.every((name) => application[name]);
+      if (isHosts) this.library.zukProtocol.setNativeInterface(this);
+      logger.info(this.logCategory, `The keep-alive is done by the ${isHosts ? 'native part' : 'middleware'}`);
+    } catch (error) {
+      logger.error(this.logCategory, `The host can't be asked for its keep-alive timer : ${messageOf(error)}`);
+    }
+  }
+
+  protected start(): void {
+    this.followConnection(() => this.reportReady(true), undefined, { report: 'event' });
+    const { connectManager, localSipManager } = this.root;
+    const { server, sipXabParser } = this.library;
+    const hear = <K extends keyof typeof EVENTS>(name: K, step: (...args: (typeof EVENTS)[K]) => void) =>
+      this.subscribe(this, name, this.handler(name, step));
+    const softphone = () => this.root.startedManager('localSipManager');
+    /** The latest event tells which of the host's two SIP stacks is in use. */
+    const setStack = (isTamsaUsed: boolean) => {
+      const manager = softphone();
+      if (manager) manager.isTamsaUsed = isTamsaUsed;
+    };
+    hear('onNativeInterface_SIPEvent', (xml) => {
+      setStack(true);
+      sipXabParser.parseXMLHandle(xml);
+    });
+    hear('onNativeInterface_TamsaInfosEvent', (xml) => {
+      setStack(true);
+      sipXabParser.parseXMLInfosService(xml);
+    });
+    hear('onNativeInterface_SIPDoubangoEvent', (sipInfos) => {
+      setStack(false);
+      localSipManager.dispatch('onLocalSipMgr_SIPAudioVideo', [sipInfos]);
+    });
+    hear('onNativeInterface_networkChange', () => connectManager.checkNetworkConnection());
+    hear('onNativeInterface_nativeContactChange', (contact) => logger.debug(this.logCategory, JSON.stringify(contact)));
+    hear('onNativeInterface_QadEventPipeOpenInProgress', () => server.nativeEventPipeIsOpening());
+    hear('onNativeInterface_QadEventPipeSocketIsBroken', () => server.nativeEventPipeIsBroken());
+    hear('onNativeInterface_QadEventPipeNewEvents', (text) => {
+      for (const line of text.split('\n')) server.HandleEventFromNativeEventPipe(line);
+    });
+    hear('onNativeInterface_SIPRegisterChange', (action, status) =>
+      softphone()?.setSIPRegistrationStatus(action, status),
+    );
+  }
+
+  /** The host says that the application has gone to the background, or come back. */
+  @operation({ names: ['val'], report: 'record', called: true })
+  setBackgroundMode(val: boolean): void {
+    this.logCall();
+    if (val === undefined || val === null) {
+      logger.warn(this.logCategory, 'Nothing is said of the background mode');
+      return;
+    }
+    if (val !== false) {
+      this.library.server.setBackgroundMode(true);
+      return;
+    }
+    this.library.zukProtocol.doKeepAliveZUK();
+    this.library.server.setBackgroundMode(false);
+    this.root.connectManager.checkNetworkConnection();
+  }
+
+  /** The host's timer has run out. */
+  @operation({ report: 'record', called: true })
+  doKeepAliveZUK(): void {
+    this.library.zukProtocol.doKeepAliveZUK();
+  }
+}
