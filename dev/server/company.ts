@@ -1,4 +1,5 @@
 import { CompanyServer } from '.';
+import { serveBuddies } from './services/buddies';
 import { serveConferencing } from './services/conferencing';
 import { serveContacts } from './services/contacts';
 import { serveDirectory } from './services/directory';
@@ -27,7 +28,7 @@ const WEB_SERVICES = [
 ];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
-const SERVICES = [serveConferencing, servePersonal];
+const SERVICES = [serveBuddies, serveConferencing, servePersonal];
 
 /** A whole company: web services and a session server that know the same users. */
 export class Company extends CompanyServer {

@@ -106,7 +106,7 @@ export class SessionServer {
     return typeof answer === 'string' ? (_command, reply) => reply.send(200, answer) : answer;
   }
 
-  /** Adds to what each user's new pipe tells him behind the greeting. */
+  /** Adds to what each user's new pipe tells him before the greeting's last line, which says that all has been told. */
   welcome(lines: (login: string) => string[]): void {
     this.#welcomes.push(lines);
   }
@@ -142,7 +142,11 @@ export class SessionServer {
     const [messages = ''] = this.greeting;
     const userId = this.#server.people.userIdOf(login);
     const lines = login
-      ? [...this.greeting, ...this.#welcomes.flatMap((welcome) => welcome(login))]
+      ? [
+          ...this.greeting.slice(0, -1),
+          ...this.#welcomes.flatMap((welcome) => welcome(login)),
+          ...this.greeting.slice(-1),
+        ]
       : [messages, line('LoginFailed', ...refusal)];
     for (const text of lines) reply.write(text.replace(USER_ID, () => userId));
   }

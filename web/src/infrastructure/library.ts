@@ -1,5 +1,6 @@
 import { CClientMessage } from './clientMessage';
 import { CCommunicationsLog } from './communicationsLog';
+import { CUserList } from './contacts';
 import { CDebug } from './debug';
 import { CJebEventsDispatcher } from './jebEvents';
 import { type CQORLogger, type LogOptions, logger } from './logging';
@@ -7,8 +8,8 @@ import { messageOf } from './operation';
 import { CLoginManager, CQORServer } from './server';
 import { SignedInUser } from './signedInUser';
 import { CSipXABParser } from './sipXabParser';
-import { CLocalUser, CUserList } from './standIns';
-import { type CStorage, getInstance as getStorage } from './storage';
+import { CLocalUser } from './standIns';
+import { type CStorage, getInstance as getStorage, type ObjectCache } from './storage';
 import { SOAPProxy } from './ZUK/SOAPProxy';
 import { CZUKProtocol } from './ZUKProtocol';
 
@@ -20,6 +21,8 @@ export interface LibraryParameters {
   readonly mode?: string;
   /** The kind of persistent store. */
   readonly localStorageType?: string;
+  /** What a front end keeps of contacts and conferences for its next start. */
+  readonly cache?: ObjectCache;
 }
 
 /** Where the server object's own log lines can go. Any other mode leaves them with the server object. */
@@ -66,18 +69,24 @@ export class CCoreLibrary {
   }
 
   /** Completes the composition, once. After a failure it stays as far as it came. */
-  init(zukProtocolOverride?: CZUKProtocol, _purgeStorage?: string, keepAliveQad?: number): void {
+  init(zukProtocolOverride?: CZUKProtocol, purgeStorage?: string, keepAliveQad?: number): void {
     if (this.#initialised) {
       console.log('init has been called more than one time!!!');
       return;
     }
     this.#initialised = true;
-    const { localStorageType, uiType } = this.#parameters;
+    const { localStorageType, uiType, cache } = this.#parameters;
     try {
       this.server.setKeepAlive(keepAliveQad);
       this.server.evalAllowed = localStorageType !== 'chromeapp';
       this.zukProtocol = zukProtocolOverride ?? new CZUKProtocol({ ui_type: uiType, user: this.user });
-      this.buddies = new CUserList();
+      this.buddies = new CUserList(this.server, {
+        isFromServer: true,
+        cache,
+        store: this.localStorage,
+        user: this.user,
+      });
+      this.buddies.initLocalStorage(purgeStorage);
       this.zukProtocol.createZukCore();
       this.communicationsLog.init();
     } catch (error) {

@@ -24,6 +24,11 @@ export class CPresence {
     this.#source = source;
   }
 
+  /** A front end's cache keeps all that stands here. */
+  get _sSerialize(): object {
+    return {};
+  }
+
   get logCategory(): string {
     return logger.Category.contacts;
   }

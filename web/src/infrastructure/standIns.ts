@@ -26,10 +26,3 @@ export class CLocalUser {
     this.account = account;
   }
 }
-
-/** The favourites' table has nobody to fill it yet. */
-export class CUserList {
-  setStorageTableNameOfFavourites(_server: string | undefined, _user: string | undefined): void {}
-  purgeFavouritesLocalStorage(): void {}
-  restoreFavouritesLocalStorage(): void {}
-}

@@ -25,6 +25,8 @@ export interface StartParameters {
   unitTest?: boolean;
   /** Seconds between the event pipe's keep-alive messages. */
   keepAliveQad?: number;
+  /** What the front end keeps of contacts and conferences for its next start. */
+  cache?: LibraryParameters['cache'];
 }
 
 type Unit = (root: CQOR, library: CCoreLibrary, deviceName: string | undefined) => object;
@@ -131,13 +133,14 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   }
 
   #createInfrastructureLayer(): void {
-    const { zukAccess: uiType, mode, localStorageType, unitTest } = this.#start;
+    const { zukAccess: uiType, mode, localStorageType, cache, unitTest } = this.#start;
     const parameters: LibraryParameters = {
       ajaxUrl: getParam('ajaxLoggerUrl'),
       logger: getParam('logger'),
       uiType,
       mode,
       localStorageType,
+      cache,
     };
     try {
       const library = new CCoreLibrary(parameters);

@@ -4,7 +4,7 @@ import { messageOf } from '../operation';
 import { KeyValueTables } from './keyValueTables';
 import { SqlTables } from './sqlTables';
 
-export { CStorageSerialize } from './serialize';
+export { CStorageSerialize, type ObjectCache, type SerializeRecord } from './serialize';
 export { CStorageTable } from './table';
 
 export interface Row {

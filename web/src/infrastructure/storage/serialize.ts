@@ -19,6 +19,9 @@ type Saved = object & { _sSerialize?: SerializeRecord };
 const MARK = '\t#\t^%\t';
 const DATE = 'Date:';
 
+/** What a front end may keep for the next start. */
+export type ObjectCache = Pick<CStorageSerialize, 'save' | 'remove' | 'clear' | 'restoreAll'>;
+
 /** Saves whole objects as rows and restores them, each under the table prefix and a suffix. */
 export class CStorageSerialize {
   readonly #storage: CStorage;

@@ -1,0 +1,4 @@
+export type { FavouriteRecord } from './favourites';
+export { type BuddyType, CGroup, CUser, DEFAULT_GROUP, type NewBuddyType } from './user';
+export { CUserList, type NewBuddy, type UserListOptions } from './userList';
+export type { NonBuddyChange, UserChange } from './userRecords';

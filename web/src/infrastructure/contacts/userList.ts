@@ -1,0 +1,376 @@
+import { getErrorHandler } from '../error';
+import { type CommandArguments, type CQORServer, hear } from '../server';
+import { readPair } from '../settings';
+import type { SignedInUser } from '../signedInUser';
+import type { CStorage, ObjectCache } from '../storage';
+import { avatarIn, joinAliases, joinList } from '../texts';
+import { ContactCache } from './cache';
+import { FavouritesTable } from './favourites';
+import { NewBuddyWaits, type UpdateKind } from './newBuddyWaits';
+import { CGroup, CUser, DEFAULT_GROUP, type NewBuddyType } from './user';
+import type { UserChange } from './userRecords';
+
+/** Somebody to be taken into the contacts. */
+export interface NewBuddy {
+  readonly userid: string;
+  readonly alias?: string;
+  readonly type: NewBuddyType;
+  readonly source?: string;
+}
+
+export interface UserListOptions {
+  /** Says who enters the list when the server announces him. */
+  readonly filter?: (entry: CGroup | CUser) => boolean;
+  /** The list is the one that the server keeps: the signed-in user's contacts. */
+  readonly isFromServer?: boolean;
+  readonly cache?: ObjectCache;
+  readonly store?: CStorage;
+  readonly user?: SignedInUser;
+}
+
+/**
+ * People whom the session server tells about: the signed-in user's contacts, or the members of a conversation. Commands
+ * change the contacts on the server; the list changes when the server's messages come back.
+ */
+export class CUserList extends FavouritesTable {
+  readonly #server: CQORServer | undefined;
+  readonly #filter: (entry: CGroup | CUser) => boolean;
+  readonly #cache: ContactCache;
+  readonly #waits = new NewBuddyWaits((userid) => this.#endWait(userid));
+
+  constructor(server: CQORServer | undefined, options: UserListOptions = {}) {
+    const { filter = () => true, isFromServer, cache, store, user } = options;
+    super(store, user);
+    this.#server = server;
+    this.#filter = filter;
+    this.#cache = new ContactCache(cache);
+    hear(this, server, {
+      UpdateBuddy: (...args) => this.#onUpdateBuddy(...args),
+      UpdatePresence: (userid, ...pairs) => this.#onUpdatePresence(userid, pairs),
+      UpdateBuddyData: (userid, _source, ...pairs) => this.#onUpdateData(userid, pairs),
+      NewBuddyRequest: (userid, type) => this.#onNewBuddyRequest(userid, type),
+      Initialize: () => {
+        this.#cache.clear();
+        this.dispatch('onResetLists', []);
+      },
+    });
+    if (isFromServer) this.#followServer();
+    user?.onChange(this, () => {
+      this.clearAll();
+      this.#waits.clear();
+      this.#cache.takeUnconfirmed();
+    });
+  }
+
+  // Commands
+
+  addUsers(users: readonly NewBuddy[], groups?: readonly (CGroup | undefined)[]): void {
+    const added = inGroups(users, groups);
+    if (!added.length) return;
+    this.#send('add_buddy', {
+      buddyid: joinList(added.map(({ user }) => user.userid)),
+      alias: joinAliases(added.map(({ user }) => user.alias)),
+      group: joinList(added.map(({ group }) => group)),
+      type: joinList(added.map(({ user }) => user.type)),
+      visibility: '',
+    });
+  }
+
+  deleteUsers(users: readonly CUser[], groups?: readonly (CGroup | undefined)[]): void {
+    const deleted = inGroups(users, groups);
+    if (!deleted.length) return;
+    this.#send('delete_buddy', {
+      buddyid: joinList(deleted.map(({ user }) => user.userid)),
+      group: joinList(deleted.map(({ group }) => group)),
+    });
+  }
+
+  modifyUser({ userid = '', alias = '', type = '', source, presence }: CUser, filters?: unknown): void {
+    if (source !== 'qad') return;
+    const mode = filters ? 'basic,rich_presence' : 'basic';
+    this.#send('modify_buddy', { buddyid: userid, alias, type, mode, ...presence.shownEntries() });
+  }
+
+  /** Answers somebody who wants to have the signed-in user in his list. */
+  acceptOrBlockUser(user: CUser | string, block: boolean, add: boolean, type: NewBuddyType | '' = ''): void {
+    this.#send('accept_buddy', {
+      buddyid: (typeof user === 'string' ? user : user.userid) ?? '',
+      alias: '',
+      group: DEFAULT_GROUP,
+      add: String(!!add),
+      visibility: block ? 'block' : 'accept',
+      type,
+    });
+  }
+
+  addGroups(groups: readonly CGroup[]): void {
+    for (const { name, source } of groups) if (source === 'qad') this.#send('add_group', { group: name });
+  }
+
+  deleteGroups(groups: readonly CGroup[]): void {
+    for (const { name, source } of groups) if (source === 'qad') this.#send('delete_group', { group: name });
+  }
+
+  modifyGroup({ name, source }: CGroup, newName: string): void {
+    if (source === 'qad') this.#send('modify_group', { group: name, new_group: newName });
+  }
+
+  /** Asks after somebody. What the server answers goes into the record, unless he is a member. */
+  requestPresence(user: CUser): void {
+    const { userid = '' } = user;
+    this.addTempUser(userid, user);
+    this.#send('get_buddy_presence', { buddyid: userid });
+  }
+
+  /** With a number of seconds the server goes on telling for so long. */
+  requestPresenceByUserId(userid: string, expires = 0): void {
+    if (!this.getTempUser(userid)) this.addTempUser(userid, new CUser(userid));
+    this.#send('get_buddy_presence', { buddyid: userid, expires: Math.max(expires, 0) });
+  }
+
+  // What changes here only
+
+  /** Takes a user out of a group, and out of the list when he was in no other one. False when he is no member. */
+  deleteUserLocal({ userid }: Pick<CUser, 'userid'>, groupName?: string): boolean {
+    const user = this.getUser(userid);
+    if (!user) return false;
+    const count = Object.keys(user.groups).length;
+    if (groupName !== undefined && user.groups[groupName]) {
+      delete user.groups[groupName];
+      this.#cache.removeUser(user);
+      if (count > 1) this.#cache.saveUser(user);
+    }
+    if (count <= 1) this.removeMember(user);
+    return true;
+  }
+
+  updateDisplayName(user: CUser | string): boolean {
+    const found = typeof user === 'string' ? (this.getUser(user) ?? this.getTempUser(user)) : user;
+    found?.updateDisplayName();
+    return !!found;
+  }
+
+  /** The contacts' table is named at each login, and read then. */
+  initLocalStorage(_purge?: unknown): void {}
+
+  /** False when there is no cache. */
+  restoreFromCache(callback?: (failed?: boolean) => void, sendEvents = false): boolean {
+    const groups: CGroup[] = [];
+    const add = (restored: CGroup | CUser) => {
+      if (restored instanceof CUser) this.addUserLocal(restored);
+      else {
+        this.groups[restored.name] = restored;
+        groups.push(restored);
+      }
+    };
+    return this.#cache.restore(add, (failed) => {
+      if (sendEvents) for (const group of groups) this.dispatch('onGroupAdd', [group]);
+      for (const user of Object.values(this.users)) {
+        for (const name of Object.keys(user.groups)) {
+          if (!this.#cache.awaitUser(user, name)) {
+            console.log(`Warning: Contact group '${name}' failed to restore from cache`);
+          } else if (sendEvents) this.dispatch('onUserAdd', [user, this.groups[name]]);
+        }
+      }
+      callback?.(failed);
+    });
+  }
+
+  // The signed-in user's contacts
+
+  #followServer(): void {
+    hear(this, this.#server, {
+      AddGroup: (name) => this.#onAddGroup(name),
+      DeleteGroup: (name) => this.#deleteGroup(name),
+      RenameGroup: (name, newName) => this.#onRenameGroup(name, newName),
+      AddBuddy: (userid, alias, group, type) => this.#onAddBuddy(userid, alias, group, type),
+      DeleteBuddy: (userid, group) => this.#onDeleteBuddy(userid, group),
+      AddPresenceFilters: (userid, ...pairs) => {
+        const user = this.getUser(userid);
+        user?.presence.filters.updateSettings(pairs);
+        if (user?.presence.filters.settingsChanged()) this.dispatch('onPresenceFiltersChange', [user]);
+      },
+      LoginSucceeded: () => this.#dropUnconfirmed(),
+    });
+    const errors = getErrorHandler(this.#server);
+    errors.subscribe(this, 'onContactError', (id, params) => this.dispatch('onError', [id, params]));
+    errors.subscribe(this, 'onGeneralError', (id, params) => {
+      return params.source !== 'get_buddy_presence' || this.dispatch('onError', [id, params]);
+    });
+  }
+
+  #onAddGroup(name: string): void {
+    this.#cache.confirmGroup(name);
+    const known = this.groups[name];
+    const group = known ?? new CGroup(name);
+    this.#cache.saveGroup(group);
+    if (known || !this.#filter(group)) return;
+    this.groups[name] = group;
+    this.dispatch('onGroupAdd', [group]);
+  }
+
+  /** Its members stay, even those who are in no other group. */
+  #deleteGroup(name: string): void {
+    const group = this.groups[name];
+    if (!group) return;
+    this.#cache.removeGroup(group);
+    delete this.groups[name];
+    for (const user of this.#usersIn(name)) {
+      delete user.groups[name];
+      this.#cache.saveUser(user);
+    }
+    this.dispatch('onGroupDelete', [group]);
+  }
+
+  #onRenameGroup(name: string, newName: string): void {
+    const group = this.groups[name];
+    if (!group) return;
+    this.#cache.removeGroup(group);
+    delete this.groups[name];
+    group.name = newName;
+    this.groups[newName] = group;
+    for (const user of this.#usersIn(name)) {
+      delete user.groups[name];
+      user.groups[newName] = true;
+      this.#cache.saveUser(user);
+    }
+    this.#cache.saveGroup(group);
+    this.dispatch('onGroupChange', [group, name]);
+  }
+
+  #usersIn(group: string): CUser[] {
+    return Object.values(this.users).filter((user) => user.groups[group]);
+  }
+
+  #onAddBuddy(userid: string, alias = '', group = DEFAULT_GROUP, type?: string): void {
+    const member = this.getUser(userid);
+    if (member) this.#cache.confirmUser(member, group);
+    if (member?.groups[group]) {
+      this.#cache.saveUser(member);
+      return;
+    }
+    const user = member ?? new CUser(userid, alias, type);
+    user.alias = alias;
+    user.source = 'qad';
+    user.groups[group] = true;
+    if (!this.#filter(user)) return;
+    user.updateDisplayName();
+    this.completeOfficePhone(user);
+    if (member) this.findable(member);
+    else this.addUserLocal(user);
+    this.dispatch('onUserAdd', [user, this.groups[group]]);
+    this.mergeStoredDetails(user);
+    this.#cache.saveUser(user);
+  }
+
+  /** Without a group he leaves all of them. */
+  #onDeleteBuddy(userid: string, group?: string): void {
+    const user = this.getUser(userid);
+    if (!user) return;
+    const left = (group === undefined ? Object.keys(user.groups) : [group]).filter((name) => user.groups[name]);
+    for (const name of left) delete user.groups[name];
+    if (Object.keys(user.groups).length) {
+      this.#cache.saveUser(user);
+      return;
+    }
+    this.#cache.removeUser(user);
+    this.removeMember(user);
+    this.dispatch('onUserDelete', [user, left.at(-1) ?? group ?? '']);
+  }
+
+  /** The server has sent its list. Whatever was only restored has gone there meanwhile. */
+  #dropUnconfirmed(): void {
+    for (const [name, { isGroup, users }] of this.#cache.takeUnconfirmed()) {
+      if (isGroup) {
+        this.#deleteGroup(name);
+        continue;
+      }
+      for (const user of users) {
+        this.deleteUserLocal(user, name);
+        this.dispatch('onUserDelete', [user, name]);
+      }
+    }
+  }
+
+  // What the server tells of people
+
+  #onUpdateBuddy(userid: string, presence?: string, alias?: string, attributes?: string): void {
+    const isTold = this.#update(userid, 'update', 'buddy', (user) => {
+      const changed = user.updateBuddy(userid, presence, alias, attributes);
+      if (this.getUser(userid)) this.#cache.saveUser(user);
+      return changed;
+    });
+    if (isTold || !presence || this.#isOwn(userid)) return;
+    const change = { userid, nickname: alias, updateType: 'UpdateBuddy', presence: { simple: presence } } as const;
+    this.dispatch('onNonBuddyChange', [change]);
+  }
+
+  #onUpdatePresence(userid: string, pairs: readonly string[]): void {
+    const isTold = this.#update(userid, 'presence', 'presence', (user) => user.updatePresence(pairs));
+    if (isTold || this.#isOwn(userid)) return;
+    const avatar = avatarIn(new Map(pairs.map(readPair)).get('_avatar'));
+    if (avatar) this.dispatch('onNonBuddyChange', [{ userid, updateType: 'UpdatePresence', avatar }]);
+  }
+
+  #onUpdateData(userid: string, pairs: readonly string[]): void {
+    this.#update(userid, 'data', 'buddyData', (user) => {
+      const { loginName, officePhone } = user;
+      const changed = user.updateData(pairs);
+      if (this.getUser(userid)) {
+        if (changed) this.findable(user, { loginName, officePhone });
+        this.#cache.saveUser(user);
+      }
+      return changed;
+    });
+  }
+
+  /** Lets the user's record take what a message tells. True when it changed, and he is a member, and everybody was told. */
+  #update(
+    userid: string,
+    kind: UpdateKind,
+    updateType: UserChange['updateType'],
+    take: (user: CUser) => boolean,
+  ): boolean {
+    const member = this.getUser(userid);
+    const user = member ?? this.getTempUser(userid);
+    if (!user) return false;
+    const changed = take(user);
+    // Whoever waits for him hears of him at its end.
+    const isTold = !this.#waits.hear(userid, kind) && changed;
+    if (isTold) this.dispatch('onUserChange', [user, undefined, { updateType, isFavourite: !!member }]);
+    return isTold && !!member;
+  }
+
+  #isOwn(userid: string): boolean {
+    return !!this.#server?.settings.isOwnUser(userid);
+  }
+
+  #onNewBuddyRequest(userid: string, type?: string): void {
+    if (type === 'external' && !this.getUser(userid)) {
+      this.dispatch('onNewBuddyRequest', [new CUser(userid, undefined, 'external')]);
+      return;
+    }
+    this.requestPresenceByUserId(userid);
+    this.#waits.open(userid);
+  }
+
+  #endWait(userid: string): void {
+    const member = this.getUser(userid);
+    const user = member ?? this.getTempUser(userid);
+    if (user) this.dispatch('onNewBuddyRequest', [user, { isFavourite: !!member }]);
+  }
+
+  #send(action: string, fields: CommandArguments): void {
+    this.#server?.send(undefined, undefined, action, fields);
+  }
+}
+
+/** Only the server's own records, each with its group: that of the same place, or the first. */
+function inGroups<T extends { readonly source?: string }>(
+  users: readonly T[],
+  groups: readonly (CGroup | undefined)[] = [],
+): { user: T; group: string }[] {
+  return users
+    .map((user, index) => ({ user, group: groups[index < groups.length ? index : 0]?.name ?? DEFAULT_GROUP }))
+    .filter(({ user }) => (user.source ?? 'qad') === 'qad');
+}
