@@ -1,6 +1,7 @@
 import { CClientMessage } from './clientMessage';
 import { CCommunicationsLog } from './communicationsLog';
 import { CUserList } from './contacts';
+import { CConversationManager } from './conversation';
 import { CDebug } from './debug';
 import { CJebEventsDispatcher } from './jebEvents';
 import { type CQORLogger, type LogOptions, logger } from './logging';
@@ -49,6 +50,7 @@ export class CCoreLibrary {
   /** The web services. Like all that `init` makes it exists before any manager does. */
   zukProtocol!: CZUKProtocol;
   buddies!: CUserList;
+  conversations!: CConversationManager;
   readonly #parameters: LibraryParameters;
   #initialised = false;
 
@@ -87,6 +89,7 @@ export class CCoreLibrary {
         user: this.user,
       });
       this.buddies.initLocalStorage(purgeStorage);
+      this.conversations = new CConversationManager(this.server, this.buddies, this.zukProtocol);
       this.zukProtocol.createZukCore();
       this.communicationsLog.init();
     } catch (error) {

@@ -39,3 +39,8 @@ export function joinAliases(aliases: readonly (string | undefined)[]): string {
 export function splitList(text: string | undefined): string[] {
   return (text ?? '').split(';').filter(Boolean);
 }
+
+/** The whole number that a text begins with; 0 when it begins otherwise. */
+export function wholeNumber(text: string | undefined): number {
+  return Number.parseInt(text ?? '', 10) || 0;
+}

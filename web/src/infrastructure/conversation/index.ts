@@ -1,2 +1,6 @@
 export { CCall, type Recipient } from './call';
+export { CConversation } from './conversation';
+export type { HistoryEntry } from './historyList';
 export { CCallLeg } from './leg';
+export { CConversationManager } from './manager';
+export { CConversationPrefs } from './prefs';

@@ -5,7 +5,7 @@ import { guard, messageOf, operation } from '../operation';
 import { readScriptLiteral } from '../scriptLiteral';
 import { type CommandArguments, type CQORServer, hear } from '../server';
 import type { SerializeRecord } from '../storage/serialize';
-import { joinList } from '../texts';
+import { joinList, wholeNumber } from '../texts';
 import { listOf, type XmlRecord } from '../xml';
 import { CDocument } from './document';
 import { readUploadAnswer, type UploadOptions, type UploadResult, uploadTypeOf } from './upload';
@@ -309,8 +309,4 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   #send(action: string, fields: CommandArguments): void {
     this.#server.send(undefined, undefined, action, fields);
   }
-}
-
-function wholeNumber(text: string | undefined): number {
-  return Number.parseInt(text ?? '', 10) || 0;
 }

@@ -147,7 +147,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
 
   /** Sends a form with a file. It holds up no command, and its errors are told to the callback only. */
   sendForm(callback: (text: string, success: boolean) => void, action: string, form: FormData): void {
-    this.#network.sendForm(callback, action, form);
+    this.#network.sendForm(this.user.whileCurrent(callback), action, form);
   }
 
   /** Asks the server for fewer messages while the app is in the background. The pipe stays open. */

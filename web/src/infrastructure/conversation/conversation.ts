@@ -1,0 +1,252 @@
+import { CUser, CUserList } from '../contacts';
+import { keyedRecord } from '../data';
+import { CDocumentList } from '../documents';
+import { CEventDispatcher, event } from '../events';
+import { type CIM, CIMSession } from '../im';
+import { logger } from '../logging';
+import { continued, operation } from '../operation';
+import { type CQORServer, hear } from '../server';
+import { joinList } from '../texts';
+import { CCall } from './call';
+import type { CCallLeg } from './leg';
+import { CConversationPrefs } from './prefs';
+import { readTextHistory } from './textHistory';
+
+const EVENTS = {
+  onMemberAdd: event<[member: CUser]>(),
+  onMemberDelete: event<[member: CUser]>(),
+  onEndConversation: event<[conversation: CConversation]>(),
+};
+
+type Feature = 'im' | 'phone' | 'rec' | 'collab' | 'doc';
+
+/** What a leg of a type shows to be in use. */
+const FEATURES: Partial<Record<string, Feature>> = {
+  im: 'im',
+  audio: 'phone',
+  appshare: 'collab',
+  appshare_viewer: 'collab',
+};
+
+/** Everything that happens around one call id of the server: its members, their call, messages and documents. */
+export class CConversation extends CEventDispatcher<typeof EVENTS> {
+  readonly id: string;
+  /** Copies of the contacts: what they are called here changes nobody's list. */
+  readonly members: CUserList;
+  /** Members who were added here and have no leg yet, by their unique id. */
+  readonly pendingMembers = keyedRecord<CUser>();
+  /** Members without a leg for messages. */
+  readonly pendingIMMembers = keyedRecord<CUser>();
+  /** The user ids of all who were ever members. */
+  readonly membersHistory = keyedRecord<1>();
+  readonly call: CCall;
+  readonly IMs: CIMSession;
+  readonly prefs: CConversationPrefs;
+  readonly docs: CDocumentList;
+  readonly documents: CDocumentList;
+  /** The media that were seen. */
+  readonly features: Partial<Record<Feature, 1>> = keyedRecord<1>();
+  readonly start_utc = Date.now();
+  /** An old conversation, of which only the text is read. */
+  readonly isHistory: boolean;
+  /** Set while the owner, who has left, is on his way back. */
+  declare ownerWantsToBeBackWithIMMedia?: boolean;
+  readonly #server: CQORServer;
+  readonly #contacts: CUserList | undefined;
+  #lastHistoryNumber = 0;
+
+  /** An old conversation's id is its replay id. */
+  constructor(server: CQORServer, id: string, contacts?: CUserList, isHistory = false) {
+    super(EVENTS);
+    this.#server = server;
+    this.#contacts = contacts;
+    this.id = id;
+    this.isHistory = isHistory;
+    this.members = new CUserList(server, { filter: () => false });
+    this.call = new CCall(id, server);
+    this.IMs = new CIMSession(id, server, this);
+    this.prefs = new CConversationPrefs(server, id);
+    this.docs = new CDocumentList(id, server, this.pendingIMMembers);
+    this.documents = this.docs;
+    if (!isHistory) this.#follow();
+  }
+
+  get logCategory(): string {
+    return logger.Category.conversation;
+  }
+
+  /** Takes somebody in, who is still to be called or written to. */
+  addMember(user: CUser): void {
+    if (this.members.getUser(user.userid)) return;
+    const member = user.copy();
+    this.pendingMembers[member.uniqueId] = member;
+    this.pendingIMMembers[member.uniqueId] = member;
+    this.#add(member);
+    this.#welcome(member);
+  }
+
+  /** Somebody who is in the call leaves it only with `drop`, once the server has dropped his legs. False when nothing is done. */
+  removeMember({ userid }: Pick<CUser, 'userid'>, drop?: boolean): boolean {
+    const member = this.members.getUser(userid);
+    if (this.isHistory || !member) return false;
+    delete this.pendingIMMembers[member.uniqueId];
+    if (this.pendingMembers[member.uniqueId]) {
+      this.#remove(member);
+      return true;
+    }
+    return !!drop && !!member.particId && this.call.removeMember([member.particId]);
+  }
+
+  /** Only a leader can do so. */
+  setPrivs(users: Pick<CUser, 'userid'> | readonly Pick<CUser, 'userid'>[], privs: string): boolean {
+    if (this.isHistory || !this.call.getMyId()?.isleader) return false;
+    const buddyid = joinList([users].flat().map(({ userid }) => userid));
+    this.#server.send(undefined, undefined, 'conversation_set_privs', { callid: this.id, buddyid, privs });
+    return true;
+  }
+
+  @operation()
+  amILeader(): boolean {
+    const { call } = this;
+    const leg = call.getMyLeg();
+    if (!call.owner || this.#isOwn(call.owner) || !leg || leg.type === 'appshare') return true;
+    return !!(leg.type === 'appshare_viewer' ? call.getMyLeg('im') : leg)?.isleader;
+  }
+
+  getNumberOfMembersExceptMe(): number {
+    return Object.keys(this.members.users).filter((userid) => !this.#isOwn(userid)).length;
+  }
+
+  getNumberOfMembers(): number {
+    return this.getNumberOfMembersExceptMe() + 1;
+  }
+
+  /** Ends a conversation in which nobody is any more. */
+  closePendingConversation(): void {
+    if (!this.isHistory && !this.call.legCount) this.dispatch('onEndConversation', [this]);
+  }
+
+  /** Reads the text that the server keeps, and gives all messages; nothing when it keeps none. */
+  @operation()
+  loadHistory(callback: (messages: CIM[] | undefined, failed: false) => void, nonIMDetails?: boolean): void {
+    const read = new Set<string>();
+    const ask = (callid: string) => {
+      read.add(callid);
+      this.#server.send(undefined, take, 'display', { display: 'history', output: 'text', callid });
+    };
+    const take = continued(this, (text: string) => {
+      const { messages, nextReplayId } = readTextHistory(text, this.#historyHearer, nonIMDetails);
+      this.IMs.merge(messages);
+      // The text may lead back to where it began.
+      if (nextReplayId && !read.has(nextReplayId)) ask(nextReplayId);
+      else callback(text || read.size > 1 ? this.IMs.IMs : undefined, false);
+    });
+    ask(this.id);
+  }
+
+  readonly #historyHearer: Parameters<typeof readTextHistory>[1] = {
+    isOwnUser: (userid) => this.#isOwn(userid),
+    nextNumber: () => ++this.#lastHistoryNumber,
+    onBegin: (continuousChat, rssId) => {
+      if (this.isHistory) Object.assign(this.prefs, { continuous_chat: continuousChat, rss_id: rssId });
+    },
+    onDocument: (document) => {
+      this.docs.docs[document.id] = document;
+    },
+  };
+
+  #follow(): void {
+    const { call, prefs, docs, id } = this;
+    hear(this, this.#server, { ConversationEnded: () => this.dispatch('onEndConversation', [this]) }, { about: id });
+    // Whoever hears of a leg finds its member; whoever hears that it was dropped finds him still.
+    const onUpdate = (step: (legs: readonly CCallLeg[]) => void, priority: number) => {
+      const hearUpdate = (_call: CCall, legs: readonly CCallLeg[]) => {
+        step(legs.filter(({ type }) => type !== 'hidden'));
+        return true;
+      };
+      call.subscribe(this, 'onCallUpdate', hearUpdate, undefined, priority);
+    };
+    onUpdate((legs) => legs.forEach((leg) => void this.#trackLeg(leg)), 1);
+    onUpdate((legs) => {
+      for (const leg of legs) if (leg.isDisconnected()) this.#forgetLeg(leg);
+      docs.updatePresenter(this.#controlsPresentation());
+    }, 9);
+    prefs.subscribe(this, 'onSettingsChange', () => {
+      if (prefs.settingsChanged('presentation_controller')) {
+        docs.updatePresenter(this.#controlsPresentation(), prefs.presentation_controller ?? '');
+      }
+      return true;
+    });
+  }
+
+  #trackLeg(leg: CCallLeg): void {
+    const isLive = !leg.isDisconnected();
+    if (leg.type === 'recording') {
+      this.features.rec = 1;
+      this.call.confRecordingOnGoing = isLive;
+      return;
+    }
+    if (isLive) this.#trackMember(leg);
+    const feature = FEATURES[leg.type];
+    if (feature) this.features[feature] = 1;
+  }
+
+  #trackMember(leg: CCallLeg): void {
+    const { userid, displayname, avatar } = leg;
+    const known = this.members.getUser(userid);
+    const member = known ?? this.#contacts?.getUser(userid)?.copy() ?? new CUser(userid);
+    delete this.pendingMembers[member.uniqueId];
+    member.legTypes[leg.type] = leg.id;
+    if (member.legTypes['im']) delete this.pendingIMMembers[member.uniqueId];
+    else this.pendingIMMembers[member.uniqueId] = member;
+    member.particId = leg.particId;
+    if (!known) this.#add(member);
+    if (leg.settingsChanged('displayname') && displayname !== userid) {
+      member.alias = displayname;
+      this.members.updateDisplayName(member);
+    }
+    if (leg.settingsChanged('avatar')) member.avatar = avatar ?? '';
+    if (!known) this.#welcome(member);
+  }
+
+  /** A member leaves with his last leg. */
+  #forgetLeg({ userid, type, id }: CCallLeg): void {
+    const member = this.members.getUser(userid);
+    if (member?.legTypes[type] !== id) return;
+    // Whoever came back after a break has a new leg already when the old one goes.
+    const others = Object.values(this.call.legs).filter((leg) => this.members.getUser(leg.userid) === member);
+    const successor = others.filter((leg) => leg.type === type).at(-1);
+    if (successor) {
+      member.legTypes[type] = successor.id;
+      member.particId = successor.particId;
+    } else delete member.legTypes[type];
+    if (!Object.keys(member.legTypes).length) this.#remove(member);
+  }
+
+  #add(member: CUser): void {
+    this.members.addUserLocal(member);
+  }
+
+  #welcome(member: CUser): void {
+    this.dispatch('onMemberAdd', [member]);
+    this.membersHistory[member.userid ?? ''] = 1;
+  }
+
+  #remove(member: CUser): void {
+    this.members.deleteUserLocal(member);
+    this.dispatch('onMemberDelete', [member]);
+    delete this.pendingMembers[member.uniqueId];
+    delete this.pendingIMMembers[member.uniqueId];
+  }
+
+  #controlsPresentation(): boolean {
+    const { owner } = this.call;
+    const controller = this.prefs.presentation_controller;
+    if (!owner || this.#isOwn(owner)) return true;
+    return controller ? this.#isOwn(controller) : this.amILeader();
+  }
+
+  #isOwn(userid: string | undefined): boolean {
+    return this.#server.settings.isOwnUser(userid);
+  }
+}
