@@ -1,9 +1,12 @@
 import { EventEmitter } from 'node:events';
+import { CUserList } from '../web/src/infrastructure/contacts';
 import { CEventDispatcher, event } from '../web/src/infrastructure/events';
 import { logger } from '../web/src/infrastructure/logging';
 import { CQORServer } from '../web/src/infrastructure/server';
+import { CStorage } from '../web/src/infrastructure/storage';
 import { type HttpClient, usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
+import { line } from './server/sessionServer';
 
 /** Prints what costs the middleware's hot paths beside something well known, measured in the same run. */
 const COUNT = 1_000_000;
@@ -81,7 +84,8 @@ compare(
 
 const server = new CQORServer();
 server.logIn();
-writePipe('Server.SetAllowedMessages("UpdateCallLeg");\nServer.LoginSucceeded();\n');
+const messages = ['UpdateCallLeg', 'AddBuddy', 'UpdateBuddy', 'UpdatePresence', 'UpdateBuddyData'];
+writePipe(`Server.SetAllowedMessages(${JSON.stringify(messages).slice(1, -1)});\nServer.LoginSucceeded();\n`);
 server.subscribe(null, 'UpdateCallLeg', (_callId, _participant, _leg, _type, ...pairs) => add(pairs.length));
 const leg = ['c-17', 'al', 3, 'audio', 'userid=al', 'statustype=connected', 'statuscode=2', 'wuz_callid=5e1f@pbx'];
 const bytes = new TextEncoder().encode(`Server.UpdateCallLeg(${JSON.stringify(leg).slice(1, -1)});\n`);
@@ -94,6 +98,45 @@ compare(
   () => {
     sum += JSON.parse(args).length;
   },
+);
+
+/** Lets the server announce that many contacts, each with his presence and data, and gives what one change then costs. */
+async function contacts(count: number): Promise<number> {
+  const list = new CUserList(server, { isFromServer: true, store: new CStorage() });
+  list.setStorageTableNameOfFavourites('bench', String(count));
+  const lines = Array.from({ length: count }, (_, index) => {
+    const id = `user${index}@example.com`;
+    const data = [`loginName=user${index}`, `firstName=First${index}`, 'name=Last', `officePhone=${50_000 + index}`];
+    return [
+      line('AddBuddy', id, '', '~', 'contact'),
+      line('UpdateBuddy', id, '1|online', '', ''),
+      line('UpdatePresence', id, '_user=online', `_avatar=<status>/photos/${index}</status>`),
+      line('UpdateBuddyData', id, 'wuz', ...data),
+    ].join('');
+  });
+  globalThis.gc?.();
+  const before = process.memoryUsage().heapUsed;
+  const start = performance.now();
+  for (const text of lines) writePipe(text);
+  const announced = performance.now() - start;
+  // What is stored of them comes later.
+  await new Promise((resolve) => setTimeout(resolve));
+  const completed = performance.now() - start;
+  globalThis.gc?.();
+  const memory = (process.memoryUsage().heapUsed - before) / 1e6;
+  const change = ['busy', 'online'].map((presence) => line('UpdatePresence', 'user7@example.com', `_user=${presence}`));
+  const cost = nanoseconds((index) => writePipe(change[index % 2] as string));
+  if (Object.keys(list.users).length !== count) throw new Error('Contacts are missing');
+  list.unsubscribeAll();
+  console.log(
+    `${count} contacts: announced in ${announced.toFixed(0)} ms, with their stored details after ${completed.toFixed(0)} ms, ${memory.toFixed(1)} MB`,
+  );
+  return cost;
+}
+
+const [few, many] = [await contacts(10), await contacts(10_000)];
+console.log(
+  `a presence change among ten thousand contacts: ${(many / few).toFixed(2)} times one among ten (${many.toFixed(0)} ns to ${few.toFixed(0)} ns)`,
 );
 server.getNetwork().breakAndDoNotRepairEventPipe();
 if (sum === 0) console.log(sum);

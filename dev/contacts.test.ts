@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import type { CUser } from '../web/src/infrastructure/contacts';
+import { seconds, startSignedIn } from './middlewareTesting';
+
+const AL = 'al@example.com';
+const BO = 'bo@example.com';
+
+test('colleagues add each other, see each other, and stay contacts over a break', async () => {
+  const al = await startSignedIn();
+  const bo = await startSignedIn({ company: al.company, login: 'bo' });
+  const [his, hers] = [al, bo].map(({ root }) => root.participantManager.library);
+  const requests: (CUser | undefined)[] = [];
+  hers?.buddies.subscribe(undefined, 'onNewBuddyRequest', (user) => requests.push(user));
+  const added: (string | undefined)[] = [];
+  his?.buddies.subscribe(undefined, 'onUserAdd', ({ userid }) => added.push(userid));
+
+  his?.buddies.addUsers([{ userid: BO, alias: '', type: 'user' }]);
+  await seconds(1);
+  expect(requests).toMatchObject([{ userid: AL, loginName: 'al', officePhone: '5000' }]);
+  const contact = his?.buddies.getUser(BO);
+  expect(contact).toMatchObject({ displayName: 'Bo Ek', loginName: 'bo', groups: { '~': true } });
+
+  hers?.server.send(undefined, undefined, 'set_presence', { presence: ['_user:any:busy', '_user_note:none:at 10:30'] });
+  await seconds(1);
+  expect(contact?.presence).toMatchObject({ simple: '1|busy', presence: { _user: 'busy', _user_note: 'at 10:30' } });
+
+  al.company.session.pipesOf('al')[0]?.end();
+  await seconds(60);
+  expect([al.root.connectManager.isQadConnected(), added]).toEqual([true, [BO]]);
+  expect(his?.buddies.getUser(BO)).toBe(contact);
+  his?.buddies.deleteUsers([contact as CUser]);
+  await seconds(1);
+  expect(Object.keys(his?.buddies.users ?? {})).toEqual([]);
+});
