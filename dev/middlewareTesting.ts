@@ -1,5 +1,6 @@
 import { onTestFinished, vi } from 'vitest';
 import type { ManagerSlot } from '../web/src/services/managers';
+import type { StartParameters } from '../web/src/services/qor';
 import type { CIDroidMain } from '../web/src/ui_android/start';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
@@ -30,6 +31,8 @@ interface StartOptions {
   readonly login?: string;
   readonly address?: string;
   readonly host?: RecordingHost;
+  /** Another front end than the phone's, with managers that the phone doesn't start. */
+  readonly frontEnd?: StartParameters;
 }
 
 /** When each test begins. */
@@ -59,7 +62,7 @@ export async function startMiddleware(options: StartOptions = {}): Promise<Middl
     const { id, name, data } = payload as { id: number; name: string; data: string };
     for (const step of steps) step({ id, name, data: JSON.parse(data) });
   });
-  const { qor: root } = start();
+  const root = options.frontEnd ? await startFrontEnd(options.frontEnd) : start().qor;
   await seconds(0);
   const gap = () => host.lookup('QORGap') as { subscribe(path: string, event: string): boolean };
   return {
@@ -69,6 +72,15 @@ export async function startMiddleware(options: StartOptions = {}): Promise<Middl
     follow: (path, ...events) => events.forEach((event) => void gap().subscribe(path, event)),
     onEvent: (step) => steps.push(step),
   };
+}
+
+async function startFrontEnd(parameters: StartParameters): Promise<Root> {
+  const { CQOR } = await import('../web/src/services/qor');
+  const { CDispatcherGap } = await import('../web/src/ui_android/dispatcherGap');
+  const root = new CQOR(parameters);
+  new CDispatcherGap({}, root, 'QORGap');
+  root.init();
+  return root;
 }
 
 /** Goes on with each login at once, as a user does who accepts the servers' certificates. Returns what ends that. */

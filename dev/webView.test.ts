@@ -1,8 +1,10 @@
-import { readFileSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import type { CDicoManager } from '../web/src/services/dicoManager';
 import type { CQOR } from '../web/src/services/qor';
 import { buildWeb } from './build.js';
 import { addHost, findChromium, launchAppView, launchChromium, openStartDocument } from './chromium';
@@ -82,6 +84,36 @@ describe.skipIf(!executable)('in a real web view', () => {
     onTestFinished(restore);
     const unreadable = await logOf(`${origin}/app/index.html`, () => {});
     expect(unreadable).toMatch(/^This web view can't run the middleware: .*SyntaxError.*Chrome\/\d+/);
+  });
+
+  test("a front end translates its page with texts from the app's own files, as text", async () => {
+    const context = await launchAppView(executable as string);
+    onTestFinished(() => context.close());
+    const folder = mkdtempSync(join(tmpdir(), 'app-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    for (const name of ['index.html', 'middleware.js']) copyFileSync(`web/${name}`, join(folder, name));
+    mkdirSync(join(folder, 'nls'));
+    writeFileSync(join(folder, 'nls/dictionary.json'), '{"root":{"hello":"<b>Hello</b>"}}');
+    const page = await context.newPage();
+    await openStartDocument(browser, pathToFileURL(join(folder, 'index.html')).href, page);
+    const shown = await page.evaluate(async () => {
+      const Root = QORGap.getRoot().constructor as typeof CQOR;
+      const root = new Root({ zukAccess: 'ui_desktop', managersToStart: ['dicoManager'] });
+      await new Promise<void>((ready) => {
+        root.subscribe(null, 'onQOR_MiddlewareReady', () => ready());
+        root.init();
+      });
+      const { i18n } = root.dicoManager as CDicoManager;
+      const marked = '<i class="_I18N_">hello</i><i class="_I18N_">else</i>';
+      document.body.innerHTML = `<p>${marked}</p><div>${marked}</div>`;
+      await new Promise((changed) => {
+        i18n.subscribe(null, 'onI18NLangChanged', changed);
+        i18n.setLang('en');
+      });
+      i18n.modifyStrings('p, h1');
+      return Array.from(document.querySelectorAll('i'), (element) => element.textContent);
+    });
+    expect(shown).toEqual(['<b>Hello</b>', 'else', 'hello', 'else']);
   });
 
   test.each([

@@ -1,4 +1,5 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DOMParser } from '@xmldom/xmldom';
 import makeFetchCookie from 'fetch-cookie';
@@ -50,6 +51,7 @@ export function nodePlatform(options: NodeOptions = {}): Platform {
       hiddenFrame() {
         throw new Error('Only a web view has frames');
       },
+      elements: () => [],
     },
     parseXml,
     openDatabase: (name) => (options.sql === false ? undefined : openDatabase(options.folder, name)),
@@ -66,6 +68,7 @@ export function nodeHttp(hosts: Record<string, string>): HttpClient {
   const dispatcher = new Agent({ bodyTimeout: 0, headersTimeout: 0 });
   const send = async (url: string | URL | Request, init?: RequestInit): Promise<Response> => {
     const address = new URL(url instanceof Request ? url.url : url);
+    if (address.protocol === 'file:') return new Response(await readFile(address));
     const origin = hosts[address.host] ?? hosts[address.hostname];
     const target = origin === undefined ? address : new URL(address.pathname + address.search, origin);
     const response = await fetch(target, { ...init, dispatcher } as Parameters<typeof fetch>[1]);

@@ -137,6 +137,8 @@ export interface Page {
   onNetworkChange(step: () => void): void;
   /** Makes a hidden frame. The documents that it loads reach the hooks by name in the page around them. */
   hiddenFrame(hooks: Record<string, () => unknown>): HiddenFrame;
+  /** The elements that the front end shows, by CSS selector. */
+  elements(selector: string): Iterable<{ textContent: string | null }>;
 }
 
 export interface BrowserCookie {

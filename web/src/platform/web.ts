@@ -59,7 +59,7 @@ const globals = window as unknown as Record<string, unknown> & {
 export function webPlatform(): Platform {
   const host = globals.QORHost ? bridge(globals.QORHost) : undefined;
   return {
-    http: new FetchHttpClient((url, init) => fetch(url, init), sendAndWait),
+    http: new FetchHttpClient((url, init) => (url.startsWith('file:') ? readFile(url) : fetch(url, init)), sendAndWait),
     host,
     page: {
       address: location.href,
@@ -90,6 +90,7 @@ export function webPlatform(): Platform {
         addEventListener('offline', step);
       },
       hiddenFrame,
+      elements: (selector) => document.querySelectorAll(selector),
     },
     parseXml,
     openDatabase(name, version, description, size) {
@@ -100,6 +101,18 @@ export function webPlatform(): Platform {
     objectUrl: (data) => URL.createObjectURL(data),
     pictureAsPng,
   };
+}
+
+/** One of the app's own files, which `fetch` doesn't read. */
+function readFile(url: string): Promise<Response> {
+  return new Promise((resolve, reject) => {
+    const xhr = new XMLHttpRequest();
+    xhr.open('GET', url);
+    xhr.responseType = 'arraybuffer';
+    xhr.onload = () => resolve(new Response(xhr.response));
+    xhr.onerror = () => reject(new Error(`There is no file ${url}`));
+    xhr.send();
+  });
 }
 
 function sendAndWait(request: HttpRequest): HttpAnswer {

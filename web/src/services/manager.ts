@@ -215,7 +215,10 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   /** Follows the connection. `isFirst` is true at the first connection of each user, and false after his breaks and new logins. */
   followConnection(
     connected: (event: ConnectSuccess, isFirst: boolean) => void,
-    disconnected: (event: Disconnect) => void = () => this.reportReady(false),
+    disconnected: (event: Disconnect) => void = (event) => {
+      logger.debug(this.logCategory, JSON.stringify(event));
+      this.reportReady(false);
+    },
     { priority, report = 'log' }: Following = {},
   ): void {
     const { connectManager } = this.#root;

@@ -5,6 +5,7 @@ import { logger } from '../infrastructure/logging';
 import { guard, messageOf, operation } from '../infrastructure/operation';
 import { getParam } from './config';
 import { CQORConnectMgr } from './connectionManager';
+import { CDicoManager } from './dicoManager';
 import { CLocalSipManager } from './localSipManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { installMock, type MockManager, MockManagers } from './mockManager';
@@ -29,12 +30,13 @@ export interface StartParameters {
   cache?: LibraryParameters['cache'];
 }
 
-type Unit = (root: CQOR, library: CCoreLibrary, deviceName: string | undefined) => object;
+type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => object;
 
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library) => new CLocalSipManager(root, library),
+  dicoManager: (root, library) => new CDicoManager(root, library),
 };
 
 const EVENTS = { onQOR_MiddlewareReady: event() };
@@ -92,7 +94,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   huntingGroupManager!: MockManager;
   socialNetworksManager!: MockManager;
   webRTCManager!: MockManager;
-  dicoManager!: MockManager;
+  dicoManager!: CDicoManager | MockManager;
   newsReaderMgr!: MockManager;
   nativeApp!: MockManager;
   readonly #start: StartParameters;
@@ -208,7 +210,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
           return;
         }
         if (!(index in units)) throw new Error(`There is no unit for ${name}`);
-        const manager = units[index]?.(this, this.#library, this.#start.deviceName);
+        const manager = units[index]?.(this, this.#library, this.#start);
         // The host command object is for the host, which finds it under a name of its own: no manager calls it here.
         if (manager && name !== 'nativeApp') this.#fill(name, manager);
       });

@@ -1,0 +1,43 @@
+import { event } from '../../infrastructure/events';
+import { CQORi18n, type Texts } from '../../infrastructure/i18n';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import type { ErrorPayload } from '../errorsHandler';
+import { CManager } from '../manager';
+import type { CQOR } from '../qor';
+
+const EVENTS = {
+  onDicoLoaded: event<[Texts]>(),
+  onDicoManager_ErrorOccurred: event<[ErrorPayload]>(),
+};
+
+/** Hands the front end its texts, in the language that it chooses with `i18n.setLang`. */
+export class CDicoManager extends CManager<typeof EVENTS> {
+  readonly i18n: CQORi18n;
+  readonly idI18NLangChanged: number | undefined;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'dicoManager', EVENTS);
+    logger.info(this.logCategory, 'Starting of Dico Manager');
+    this.i18n = new CQORi18n();
+    const changed = this.handler('onI18NLangChanged', () => {
+      this.#sendDico('onI18NLangChanged event received');
+      logger.info(this.logCategory, 'onDicoLoaded event sended');
+    });
+    this.idI18NLangChanged = this.i18n.subscribe(this, 'onI18NLangChanged', changed);
+  }
+
+  protected start(): void {
+    this.followConnection(() => this.reportReady(true));
+  }
+
+  @operation({ report: 'log' })
+  askDico(): void {
+    this.#sendDico('AskDico received, now send onDicoLoaded event');
+  }
+
+  #sendDico(reason: string): void {
+    this.announce('onDicoLoaded', [this.i18n.getDico()], reason);
+  }
+}
