@@ -10,6 +10,7 @@ import { CLocalSipManager } from './localSipManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
+import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
 import { type CommunicationManager, CParticipantManager, type HistoryManager, type RoutingManager } from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
@@ -28,6 +29,8 @@ export interface StartParameters {
   keepAliveQad?: number;
   /** What the front end keeps of contacts and conferences for its next start. */
   cache?: LibraryParameters['cache'];
+  /** For the social-network manager: without them all that it is asked fails. */
+  twitter?: TwitterCredentials;
 }
 
 type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => object;
@@ -36,6 +39,7 @@ type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => objec
 const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library) => new CLocalSipManager(root, library),
+  socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
   dicoManager: (root, library) => new CDicoManager(root, library),
 };
 
@@ -92,7 +96,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   managerAssistantManager!: MockManager;
   contactListManager!: MockManager;
   huntingGroupManager!: MockManager;
-  socialNetworksManager!: MockManager;
+  socialNetworksManager!: CSocialNetworksManager | MockManager;
   webRTCManager!: MockManager;
   dicoManager!: CDicoManager | MockManager;
   newsReaderMgr!: MockManager;

@@ -1,0 +1,55 @@
+import { hmac } from '@noble/hashes/hmac.js';
+import { sha1 } from '@noble/hashes/legacy.js';
+import OAuth from 'oauth-1.0a';
+import { keepSecret } from '../../infrastructure/secrets';
+import { type HttpAnswer, platform } from '../../platform';
+
+/** What the service knows the application by, and the account for which it asks. */
+export interface TwitterCredentials {
+  readonly consumerKey: string;
+  readonly consumerSecret: string;
+  readonly accessToken: string;
+  readonly accessTokenSecret: string;
+}
+
+const API = 'https://api.twitter.com/1.1/';
+const TIMEOUT = 30_000;
+
+/** Asks an endpoint of the service. The answer's data, or why there are none, come once. */
+export function askTwitter(
+  credentials: TwitterCredentials,
+  endpoint: string,
+  parameters: Readonly<Record<string, string>>,
+  done: (data: unknown, failure?: string) => void,
+): void {
+  for (const secret of Object.values(credentials)) keepSecret(secret);
+  const { consumerKey, consumerSecret, accessToken, accessTokenSecret } = credentials;
+  const oauth = new OAuth({
+    consumer: { key: consumerKey, secret: consumerSecret },
+    signature_method: 'HMAC-SHA1',
+    hash_function: sign,
+  });
+  const request = { method: 'GET', url: `${API}${endpoint}.json`, data: parameters };
+  const token = { key: accessToken, secret: accessTokenSecret };
+  const headers = { ...oauth.toHeader(oauth.authorize(request, token)) };
+  const url = `${request.url}?${new URLSearchParams(parameters)}`;
+  platform().http.send({ method: request.method, url, headers, timeout: TIMEOUT }, (answer) => {
+    const data = dataOf(answer);
+    if (data === undefined) done(undefined, `${answer.status} ${answer.statusText}`);
+    else done(data);
+  });
+}
+
+function sign(text: string, key: string): string {
+  const encoder = new TextEncoder();
+  return btoa(String.fromCharCode(...hmac(sha1, encoder.encode(key), encoder.encode(text))));
+}
+
+function dataOf({ status, text }: HttpAnswer): unknown {
+  if (status !== 200) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
