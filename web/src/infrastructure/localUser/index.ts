@@ -1,0 +1,4 @@
+export type { Avatar } from './avatars';
+export { CLocalUser } from './localUser';
+export { CUserPhones } from './phones';
+export { CUserPreferences } from './preferences';
