@@ -1,0 +1,95 @@
+import { makeDisplayName } from '../../infrastructure/displayName';
+import type { DialingRule } from '../../infrastructure/records/dialingRule';
+
+/** What may tell who somebody is. Participants have these fields, and the descriptions that come from outside too. */
+export interface Party {
+  type?: string;
+  phoneNumber?: string;
+  userid?: string;
+  login?: string;
+  nickname?: string;
+  firstName?: string;
+  lastName?: string;
+}
+
+/** What stands behind a login where an address is needed. */
+export const LOGIN_SUFFIX = '@localdomain';
+
+const SIP = 'sip:';
+
+export function isPhoneNumber(text: string | undefined): boolean {
+  return /^[\d ().*#+-]+$/.test(text?.trim() ?? '');
+}
+
+/** Whether the number is one inside the company: a short one, or one that begins as an exception does. */
+export function isKVPhoneNumber(number: string | undefined, rule: Partial<DialingRule> | undefined): boolean {
+  const { minNumberLength, exceptions = [] } = rule?.externalPrefixRule ?? {};
+  const digits = number?.replaceAll(' ', '');
+  if (!digits || !minNumberLength) return false;
+  const isShort = digits.length < Number.parseInt(minNumberLength, 10);
+  return isShort || exceptions.some(({ begin }) => begin && digits.startsWith(begin));
+}
+
+/** Numbers from outside keep their blanks. */
+export function getKVPhoneNumberWithoutWhitespaces(number: string, rule: Partial<DialingRule> | undefined): string {
+  return isKVPhoneNumber(number, rule) ? number.replaceAll(' ', '') : number;
+}
+
+/** The number in an address such as "sip:5000@localdomain", where the domain is the company's; else the address. */
+export function getPhoneNumberFromSipUri(sipUri: string, domains: ReadonlySet<string>): string {
+  const at = sipUri.indexOf('@');
+  if (at < 0 || !sipUri.startsWith(SIP)) return sipUri;
+  const domain = sipUri.slice(at + 1).split(/[:;]/, 1)[0] as string;
+  const user = sipUri.slice(SIP.length, at);
+  return domains.has(domain) && isPhoneNumber(user) ? user : sipUri;
+}
+
+/** The domains that are the company's: those given, and the hosts of its servers' addresses. */
+export function kvDomains(
+  domains: readonly (string | undefined)[],
+  urls: readonly (string | undefined)[],
+): Set<string> {
+  const login = LOGIN_SUFFIX.slice(1);
+  const known = [login, `${login}.com`, ...domains, ...urls.map(getDomainFromUrlDomain)];
+  return new Set(known.flatMap((domain) => domain || []));
+}
+
+/** Without a port the path belongs to it. */
+function getDomainFromUrlDomain(url: string | undefined): string | undefined {
+  return url?.split('://', 2)[1]?.split(':', 1)[0];
+}
+
+export function isAnonymousParticipant(party: Party | undefined): boolean {
+  const { type, phoneNumber, userid } = party ?? {};
+  return type === 'ANONYMOUS' || [phoneNumber, userid].some((id) => id?.toLowerCase() === 'anonymous');
+}
+
+/** Whether both are one person: one of his identifiers is enough, and what neither has is none. */
+export function isSameParty(one: Party | undefined, other: Party | undefined): boolean {
+  const { phoneNumber, userid, login } = one ?? {};
+  return (
+    (!!phoneNumber && phoneNumber === other?.phoneNumber) ||
+    (!!userid && userid.toLowerCase() === other?.userid?.toLowerCase()) ||
+    (!!login && login === other?.login)
+  );
+}
+
+/** Whoever is known by a number in place of a user id is found by that number too: he may be kept under it already. */
+export function updatePhoneNumberWithUseridNumberIfNoPhone<P extends Party>(
+  party: P,
+  byPhoneNumber: Readonly<Record<string, P>>,
+): P {
+  const { phoneNumber, userid } = party;
+  if (phoneNumber || !userid || userid.includes('@')) return party;
+  const known = byPhoneNumber[userid];
+  if (known?.phoneNumber === userid) return known;
+  if (isPhoneNumber(userid)) party.phoneNumber = userid;
+  return party;
+}
+
+/** How he is shown. */
+export function getNickname({ nickname, firstName, lastName }: Party): string | undefined {
+  // Some clients send a nickname made of names that they don't know.
+  if (nickname && !nickname.startsWith('undefined')) return nickname;
+  return makeDisplayName(firstName, lastName) || nickname;
+}
