@@ -1,17 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Session, startSession, wait } from '../../../dev/sessionTesting';
 import { CPhoneNumber, CPhoneRules } from './phone';
-import { SignedInUser } from './signedInUser';
 
 let session: Session['session'];
 let server: Session['server'];
-let user: SignedInUser;
 let rules: CPhoneRules;
 
 beforeEach(async () => {
   ({ session, server } = await startSession());
-  user = new SignedInUser();
-  rules = new CPhoneRules(server, user);
+  rules = new CPhoneRules(server);
   server.logIn();
   wait(1);
 });
@@ -53,14 +50,14 @@ test('rules are asked for until some are there, and whoever waits always hears',
 
 test('another user gets none of the rules, not even late ones', () => {
   push('1', '2', '3', '^9', '');
-  user.change();
+  server.user.change();
   expect([rules.isLoaded(), rules.dialPrefix]).toEqual([false, {}]);
   session.answer('bix', ANSWER);
   const onLoad = vi.fn();
   rules.load(onLoad);
-  user.change();
+  server.user.change();
   wait(1);
-  expect([rules.isLoaded(), onLoad.mock.calls.length]).toEqual([false, 1]);
+  expect([rules.isLoaded(), onLoad.mock.calls.length]).toEqual([false, 0]);
 });
 
 test('phones are the same by id and number', () => {

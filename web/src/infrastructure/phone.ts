@@ -3,7 +3,6 @@ import { askConferencing } from './conferencing';
 import { logger } from './logging';
 import { messageOf } from './operation';
 import { type CQORServer, hear } from './server';
-import type { SignedInUser } from './signedInUser';
 import { find, textOf } from './xmlReader';
 
 interface Rule {
@@ -22,18 +21,16 @@ export class CPhoneRules {
   dialPrefix: DialPrefix = {};
   #rules: readonly Rule[] = [];
   readonly #server: CQORServer | undefined;
-  readonly #user: SignedInUser | undefined;
 
-  constructor(server?: CQORServer, user?: SignedInUser) {
+  constructor(server?: CQORServer) {
     this.#server = server;
-    this.#user = user;
     hear(this, server, {
       InitPhoneParams: (intl, natl, country, ...rules) => {
         this.dialPrefix = { intl, natl, country };
         this.#rules = readRules(everyOther(rules, 0), everyOther(rules, 1));
       },
     });
-    user?.onChange(this, () => {
+    server?.user.onChange(this, () => {
       this.dialPrefix = {};
       this.#rules = [];
     });
@@ -61,13 +58,9 @@ export class CPhoneRules {
       callback(this);
       return;
     }
-    const take = (rules: readonly Rule[]) => {
-      // The pipe may have brought newer ones meanwhile.
-      if (!this.isLoaded()) this.#rules = rules;
-    };
-    const takeForUser = this.#user?.whileCurrent(take) ?? take;
     askConferencing(this.#server, 'bix', { settings: 'global;phone' }, rulesIn, (answer) => {
-      if (answer.outcome === 'data') takeForUser(answer.data);
+      // The pipe may have brought newer ones meanwhile.
+      if (answer.outcome === 'data' && !this.isLoaded()) this.#rules = answer.data;
       callback(this);
     });
   }

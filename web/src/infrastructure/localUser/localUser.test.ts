@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { servePersonal } from '../../../../dev/server/services/personal';
 import { GATE } from '../../../../dev/server/webServices';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
 import { CJebEventsDispatcher } from '../jebEvents';
+import type { CCoreLibrary } from '../library';
 import type { PipeMessages } from '../server';
-import { SignedInUser } from '../signedInUser';
 import { newAccount } from '../ZUK/account';
 import { CLocalUser } from '.';
 
@@ -13,7 +14,6 @@ const AL = 'al@example.com';
 let company: Session['company'];
 let session: Session['session'];
 let server: Session['server'];
-let user: SignedInUser;
 let jebEvents: CJebEventsDispatcher;
 let al: CLocalUser;
 let heard: unknown[][] = [];
@@ -21,9 +21,8 @@ let heard: unknown[][] = [];
 beforeEach(async () => {
   ({ company, session, server } = await startSession());
   servePersonal({ session, people: company.people });
-  user = new SignedInUser();
   jebEvents = new CJebEventsDispatcher(server, {});
-  al = new CLocalUser(server, jebEvents, user);
+  al = new CLocalUser(server, jebEvents);
   server.logIn();
   wait(1);
   heard = [];
@@ -194,8 +193,24 @@ test('another user inherits nothing, late answers neither', () => {
   al.setZukUserInfo({ ...newAccount(), firstName: 'Al', devicesList: [{ id: 'd', type: '', label: '', subType: '' }] });
   events(() => al.updateAvatarList());
   al.updateAvatarList();
-  user.change();
+  server.user.change();
   wait(1);
   expect(al).toMatchObject({ firstName: '', devices: [], avatars: [], avatarIds: {}, type: 'UNKNOWN' });
   expect([al.userInfo.userid, push('UpdateBuddy', AL, 'online'), heard]).toEqual([undefined, 0, []]);
+});
+
+test('whoever signs in is known by both servers, and tells the company of his presence', async () => {
+  const { root } = await startSignedIn();
+  const { localUser } = root.getProtectedObject('core') as CCoreLibrary;
+  expect(localUser).toMatchObject({
+    firstName: 'Al',
+    mainDevice: 'desk1',
+    userInfo: { userid: AL, loginName: 'al', avatar: photo, presence: { simple: '1|online' } },
+    phones: { regPhoneId: '1' },
+  });
+  localUser.setPresence({ _user: 'busy' });
+  localUser.setPresence({ _user_note: 'in: a meeting' });
+  await seconds(1);
+  const { presence } = localUser.userInfo;
+  expect([presence.simple, presence.getPresence('_user_note')]).toEqual(['1|busy', 'in: a meeting']);
 });

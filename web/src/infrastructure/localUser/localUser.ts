@@ -1,5 +1,5 @@
 import { askConferencing, type ConferencingAnswer } from '../conferencing';
-import { CUser } from '../contacts/user';
+import { CUser } from '../contacts';
 import { clear, keyedRecord, setNamedMember } from '../data';
 import { type ErrorParams, getErrorHandler } from '../error';
 import { CEventDispatcher, event } from '../events';
@@ -8,7 +8,6 @@ import type { CJebEventsDispatcher } from '../jebEvents';
 import { logger } from '../logging';
 import { continued, operation } from '../operation';
 import { type CQORServer, hear, type Value } from '../server';
-import type { SignedInUser } from '../signedInUser';
 import { joinList } from '../texts';
 import { CBIXParser } from '../xml';
 import type { Account, Device } from '../ZUK/account';
@@ -77,16 +76,14 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
   readonly avatars: Avatar[] = [];
   readonly avatarIds = keyedRecord<Avatar>();
   readonly #server: CQORServer;
-  readonly #user: SignedInUser;
   #avatarBase = '';
   #endSession = () => {};
 
-  constructor(server: CQORServer, jebEvents: CJebEventsDispatcher, user: SignedInUser) {
+  constructor(server: CQORServer, jebEvents: CJebEventsDispatcher) {
     super(EVENTS);
     this.#server = server;
-    this.#user = user;
-    this.prefs = new CUserPreferences(server, user);
-    this.phones = new CUserPhones(server, user);
+    this.prefs = new CUserPreferences(server);
+    this.phones = new CUserPhones(server);
     hear(this, server, {
       Initialize: (_build, username) => this.#beginSession(username),
       SetAvatarBase: (baseUrl) => {
@@ -108,7 +105,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
       device.state = state;
       return this.#announceChange();
     });
-    user.onChange(this, () => {
+    server.user.onChange(this, () => {
       this.#endSession();
       this.userInfo = new CUser();
       Object.assign(this, UNKNOWN);
@@ -192,7 +189,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
     const onAnswer = (text: string, success: boolean) => {
       if (success) this.#takeAvatars(readAvatars(parser.parseToDOM(text)));
     };
-    this.#server.sendForm(this.#user.whileCurrent(continued(this, onAnswer)), USER_SETTINGS, form);
+    this.#server.sendForm(continued(this, onAnswer), USER_SETTINGS, form);
   }
 
   /** Gives a guest of a conference his picture there. */
@@ -260,8 +257,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
       const listed = 'data' in answer ? answer.data : undefined;
       take(answer.outcome === 'unanswered' ? undefined : (listed ?? []));
     };
-    const forUser = this.#user.whileCurrent(continued(this, onAnswer));
-    askConferencing(this.#server, action, parameters, readAvatars, forUser);
+    askConferencing(this.#server, action, parameters, readAvatars, continued(this, onAnswer));
   }
 
   /** Takes the server's list in place of the known one. An empty list doesn't say that the avatars have gone. */
@@ -308,9 +304,8 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
     this.#drop(id);
   }
 
-  /** Of an avatar that is told again the list would hold two. */
+  /** Also before an avatar is told again: the list would hold two. */
   #drop(id: string): void {
-    const left = this.avatars.filter((avatar) => avatar.id !== id);
-    this.avatars.splice(0, Infinity, ...left);
+    for (let at = this.avatars.length - 1; at >= 0; at--) if (this.avatars[at]?.id === id) this.avatars.splice(at, 1);
   }
 }

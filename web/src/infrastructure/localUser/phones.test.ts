@@ -3,12 +3,10 @@ import { servePersonal } from '../../../../dev/server/services/personal';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
 import { CPhoneNumber } from '../phone';
 import type { PipeMessages } from '../server';
-import { SignedInUser } from '../signedInUser';
 import { CUserPhones } from './phones';
 
 let session: Session['session'];
 let server: Session['server'];
-let user: SignedInUser;
 let phones: CUserPhones;
 let heard: unknown[][] = [];
 
@@ -16,8 +14,7 @@ beforeEach(async () => {
   const started = await startSession();
   ({ session, server } = started);
   servePersonal({ session, people: started.company.people });
-  user = new SignedInUser();
-  phones = new CUserPhones(server, user);
+  phones = new CUserPhones(server);
   heard = [];
   for (const event of ['onPhoneAdd', 'onPhoneChange', 'onPhoneDelete', 'onLocationChange'] as const) {
     phones.subscribe(undefined, event, (phone) => heard.push([event, phone?.id, phone?.phone]));
@@ -91,7 +88,7 @@ test('locations and their devices come from the server alone', () => {
   ]);
   expect(push('DeletePhoneNumber', 'constructor')).toEqual([]);
 
-  user.change();
+  server.user.change();
   expect([phones.phones, phones.regPhoneId, phones.locationId, heard]).toEqual([{}, undefined, undefined, []]);
 });
 

@@ -3,7 +3,6 @@ import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
 import { CPhoneNumber, CPhoneRules } from '../phone';
 import { type CQORServer, hear } from '../server';
-import type { SignedInUser } from '../signedInUser';
 
 const EVENTS = {
   onPhoneAdd: event<[CPhoneNumber]>(),
@@ -26,10 +25,10 @@ export class CUserPhones extends CEventDispatcher<typeof EVENTS> {
   locationId: string | undefined;
   readonly #server: CQORServer;
 
-  constructor(server: CQORServer, user: SignedInUser) {
+  constructor(server: CQORServer) {
     super(EVENTS);
     this.#server = server;
-    this.rules = new CPhoneRules(server, user);
+    this.rules = new CPhoneRules(server);
     hear(this, server, {
       AddPhoneNumber: (id, phone, label, locked, is_reg) => {
         this.#add(new CPhoneNumber(id, phone, label, 'QAD', flagOf(locked)), is_reg);
@@ -60,7 +59,7 @@ export class CUserPhones extends CEventDispatcher<typeof EVENTS> {
         this.#add(device, is_reg);
       },
     });
-    user.onChange(this, () => {
+    server.user.onChange(this, () => {
       clear(this.phones);
       this.regPhoneId = undefined;
       this.locationId = undefined;

@@ -1,18 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
-import { SignedInUser } from '../signedInUser';
 import { CUserPreferences } from './preferences';
 
 let session: Session['session'];
-let user: SignedInUser;
+let server: Session['server'];
 let prefs: CUserPreferences;
 const onChange = vi.fn(() => true);
 
 beforeEach(async () => {
-  const { server, ...started } = await startSession();
-  session = started.session;
-  user = new SignedInUser();
-  prefs = new CUserPreferences(server, user);
+  ({ session, server } = await startSession());
+  prefs = new CUserPreferences(server);
   onChange.mockClear();
   prefs.subscribe(undefined, 'onSettingsChange', onChange);
   server.logIn();
@@ -60,7 +57,7 @@ test('everything is saved that is no map, the server’s own settings too', () =
   expect(Object.entries(saved())).toEqual(Object.entries(changed));
 
   // Another user has the defaults again, and hears of his own changes only.
-  user.change();
+  server.user.change();
   expect(saved()).toEqual(defaults);
   expect([prefs.settingsChanged(), prefs.settingsChanged('screen_name')]).toEqual([false, false]);
   expect(onChange).toHaveBeenCalledTimes(1);

@@ -3,7 +3,6 @@ import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
 import { type CQORServer, hear, type Value } from '../server';
 import { withSettings } from '../settings';
-import type { SignedInUser } from '../signedInUser';
 import { decodeAmpersand } from '../utils/string';
 
 const EVENTS = {
@@ -73,10 +72,10 @@ export class CUserPreferences extends withSettings(CEventDispatcher<typeof EVENT
   readonly #server: CQORServer;
   readonly #defaults = this.exportAsObj();
 
-  constructor(server: CQORServer, user: SignedInUser) {
+  constructor(server: CQORServer) {
     super(EVENTS);
     this.#server = server;
-    user.onChange(this, () => {
+    server.user.onChange(this, () => {
       clear(this as unknown as KeyedRecord<unknown>);
       this.loadFromObj(this.#defaults);
       // Nothing has changed, and nothing stood there before.
