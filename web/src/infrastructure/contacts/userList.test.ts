@@ -111,12 +111,14 @@ describe('with a server that keeps the contacts', () => {
     expect(told().filter(names('onUserAdd'))).toHaveLength(3);
     expect(Object.keys(list.usersByOfficePhone).sort()).toEqual(['+4930', '77']);
     expect(list.getUser('x@y.org')?.extractPhoneAndAliasOfExternalUser()).toEqual({ alias: 'Xe', phone: '77' });
+    push('UpdateBuddy', 'x@y.org', '', 'Xe [tel:79]');
+    expect(Object.keys(list.usersByOfficePhone).sort()).toEqual(['+4930', '79']);
     // Others file him under further numbers; all of them go with him.
     const taxi = list.getUser('+4930') as CUser;
     list.usersByOfficePhone['99'] = taxi;
     list.deleteUsers([taxi]);
     told();
-    expect(Object.keys(list.usersByOfficePhone)).toEqual(['77']);
+    expect(Object.keys(list.usersByOfficePhone)).toEqual(['79']);
   });
 
   test('a contact who wants the user in his list comes with all that is known of him', () => {
@@ -306,7 +308,6 @@ test('what a front end has kept counts until the server has sent its list', asyn
   push('AddBuddy', BO, 'Bo', '~', 'contact');
   expect(push('LoginSucceeded')).toEqual([
     ['onUserDelete', 'cy@example.com', '~'],
-    ['onUserDelete', BO, 'Work'],
     ['onGroupDelete', 'Old'],
   ]);
   expect([Object.keys(second.groups), second.users]).toEqual([['~', 'Work'], { [BO]: bo }]);

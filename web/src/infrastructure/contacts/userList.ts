@@ -250,7 +250,11 @@ export class CUserList extends FavouritesTable {
       return;
     }
     const user = member ?? new CUser(userid, alias, type);
-    user.alias = alias;
+    if (member) {
+      this.#followAlias(member, () => {
+        member.alias = alias;
+      });
+    }
     user.source = 'qad';
     user.groups[group] = true;
     if (!this.#filter(user)) return;
@@ -287,7 +291,7 @@ export class CUserList extends FavouritesTable {
       }
       for (const user of users) {
         this.deleteUserLocal(user, name);
-        this.dispatch('onUserDelete', [user, name]);
+        if (!this.getUser(user.userid)) this.dispatch('onUserDelete', [user, name]);
       }
     }
   }
@@ -296,8 +300,10 @@ export class CUserList extends FavouritesTable {
 
   #onUpdateBuddy(userid: string, presence?: string, alias?: string, attributes?: string): void {
     const isTold = this.#update(userid, 'update', 'buddy', (user) => {
-      const changed = user.updateBuddy(userid, presence, alias, attributes);
-      if (this.getUser(userid)) this.#cache.saveUser(user);
+      const take = () => user.updateBuddy(userid, presence, alias, attributes);
+      if (!this.getUser(userid)) return take();
+      const changed = this.#followAlias(user, take);
+      this.#cache.saveUser(user);
       return changed;
     });
     if (isTold || !presence || this.#isOwn(userid)) return;
@@ -322,6 +328,18 @@ export class CUserList extends FavouritesTable {
       }
       return changed;
     });
+  }
+
+  /** A member who is found by the number in his alias is found by the new one afterwards. */
+  #followAlias<T>(user: CUser, take: () => T): T {
+    const { loginName, officePhone } = user;
+    const isInAlias = officePhone !== '' && officePhone === user.extractPhoneOfExternalUser();
+    const result = take();
+    if (isInAlias) {
+      user.officePhone = user.extractPhoneOfExternalUser();
+      this.findable(user, { loginName, officePhone });
+    }
+    return result;
   }
 
   /** Lets the user's record take what a message tells. True when it changed, and he is a member, and everybody was told. */

@@ -52,7 +52,7 @@ test('changes are announced once, federated servers are kept once', () => {
   ]);
   session.push('SetVideoProfile', 'e', 1, 'c', 'password=p', 'x', 'r', 'g', 'u');
   wait(1);
-  const profile = { endpoint: 'e', id: 1, config: 'c', password: 'password=p', proxy: 'x', realm: 'r' };
+  const profile = { endpoint: 'e', id: '1', config: 'c', password: 'password=p', proxy: 'x', realm: 'r' };
   expect(onProfile.mock.calls).toEqual([[{ ...profile, registrar: 'g', username: 'u' }]]);
 });
 

@@ -8,7 +8,7 @@ import { CSettingsObj, withSettings } from '../settings';
 import { bool } from '../utils';
 import { CBIXParser, listOf, type XmlRecord } from '../xml';
 import { find } from '../xmlReader';
-import type { PipeMessages, Value } from './messages';
+import { hear } from './hear';
 import type { CQORServer } from './server';
 
 const EVENTS = {
@@ -18,7 +18,7 @@ const EVENTS = {
 
 export interface VideoProfile {
   endpoint?: string;
-  id?: Value;
+  id?: string;
   config?: string;
   password?: string;
   proxy?: string;
@@ -111,46 +111,44 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     super(EVENTS);
     this.#server = server;
     this.#first = this.exportAsObj();
-    const hear = <K extends keyof PipeMessages>(message: K, step: (...args: PipeMessages[K]) => void) =>
-      server.subscribe(this, message, (...args) => {
-        step(...args);
-        return true;
-      });
     const onPreferences = (...pairs: string[]) => {
       this.updateSettings(pairs);
       this.#announceChange();
     };
-    hear('Initialize', (build, username) => {
-      this.qadBuild = build ? build.split(/[.b]/).map((part) => Number.parseInt(part, 10)) : [0, 0, 0, 0];
-      this.username = username;
-    });
-    hear('SetSystemTime', (time, timezone = '') => {
-      this.systemLoginTime = Number.parseInt(String(time), 10);
-      this.#clockAtLogin = Math.floor(Date.now() / 1000);
-      this.systemTimezone = timezone;
-    });
-    hear('SetSystemPreferences', onPreferences);
-    hear('SetFeatureset', onPreferences);
-    hear('SetUserLanguage', (name, id) => {
-      this.languages[id] = name;
-    });
-    hear('SetUserTheme', (name, id) => {
-      this.themes[id] = name;
-    });
-    hear('AddPresenceFilterDefaults', (...pairs) => this.presenceFilters.updateSettings(pairs));
-    hear('SetFederatedServer', (...pairs) => {
-      const added = new CFederatedServer(pairs);
-      // Servers are announced again at each sign-in.
-      const others = this.federatedServers.filter(
-        ({ server_name, domain_name }) => server_name !== added.server_name || domain_name !== added.domain_name,
-      );
-      this.federatedServers = [...others, added];
-      this.#announceChange();
-    });
-    hear('SetVideoProfile', (endpoint, id, config, password, proxy, realm, registrar, username) => {
-      this.dispatch('onSetVideoProfile', [{ endpoint, id, config, password, proxy, realm, registrar, username }]);
+    hear(this, server, {
+      Initialize: (build, username) => {
+        this.qadBuild = build ? build.split(/[.b]/).map((part) => Number.parseInt(part, 10)) : [0, 0, 0, 0];
+        this.username = username;
+      },
+      SetSystemTime: (time, timezone = '') => {
+        this.systemLoginTime = Number.parseInt(time, 10);
+        this.#clockAtLogin = Math.floor(Date.now() / 1000);
+        this.systemTimezone = timezone;
+      },
+      SetSystemPreferences: onPreferences,
+      SetFeatureset: onPreferences,
+      SetUserLanguage: (name, id) => {
+        this.languages[id] = name;
+      },
+      SetUserTheme: (name, id) => {
+        this.themes[id] = name;
+      },
+      AddPresenceFilterDefaults: (...pairs) => this.presenceFilters.updateSettings(pairs),
+      SetFederatedServer: (...pairs) => {
+        const added = new CFederatedServer(pairs);
+        // Servers are announced again at each sign-in.
+        const others = this.federatedServers.filter(
+          ({ server_name, domain_name }) => server_name !== added.server_name || domain_name !== added.domain_name,
+        );
+        this.federatedServers = [...others, added];
+        this.#announceChange();
+      },
+      SetVideoProfile: (endpoint, id, config, password, proxy, realm, registrar, username) => {
+        this.dispatch('onSetVideoProfile', [{ endpoint, id, config, password, proxy, realm, registrar, username }]);
+      },
     });
   }
+
   get logCategory(): string {
     return logger.Category.serverInterface;
   }
