@@ -32,11 +32,20 @@ interface Unsubscriber {
 
 interface Subscription {
   readonly id: number;
+  readonly level: Level;
   readonly thisObj: object | null | undefined;
   // biome-ignore lint/suspicious/noExplicitAny: the bus's own signature has checked the callback
   readonly callback: (...args: any[]) => unknown;
   readonly filter: [number, unknown][] | undefined;
   active: boolean;
+}
+
+/** The subscriptions to an event at one priority. */
+interface Level {
+  /** It only grows in place: a removal makes a new one, so that a dispatch can go on. */
+  subscriptions: Subscription[];
+  /** How many of them have ended. They are removed together, so that many can end in no time. */
+  ended: number;
 }
 
 const HIGHEST = 1;
@@ -77,8 +86,9 @@ export class CUnsubscribeAll {
 export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUnsubscribeAll {
   readonly #declared: Set<string>;
   readonly #allowBadSubscribe: boolean;
-  /** By event, then by priority. A list only grows in place: a removal makes a new one, so that a dispatch can go on. */
-  readonly #subscriptions = new Map<string, (Subscription[] | undefined)[]>();
+  /** By event, then by priority. */
+  readonly #levels = new Map<string, (Level | undefined)[]>();
+  readonly #subscriptions = new Map<number, Subscription>();
   readonly #bursts = new Map<string, CDelayedAction>();
   #lastId = 0;
 
@@ -114,28 +124,34 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
       return undefined;
     }
     const id = ++this.#lastId;
-    const levels = this.#subscriptions.get(eventId) ?? [];
-    this.#subscriptions.set(eventId, levels);
-    const level = priority || USUAL;
-    levels[level] ??= [];
-    levels[level].push({ id, thisObj, callback, filter: readFilter(paramSearch), active: true });
+    const levels = this.#levels.get(eventId) ?? [];
+    this.#levels.set(eventId, levels);
+    const level = levels[priority || USUAL] ?? { subscriptions: [], ended: 0 };
+    levels[priority || USUAL] = level;
+    const subscription = { id, level, thisObj, callback, filter: readFilter(paramSearch), active: true };
+    level.subscriptions.push(subscription);
+    this.#subscriptions.set(id, subscription);
     if (hasBookkeeping(thisObj)) thisObj.__AddSubscribe(this, eventId, id);
     return id;
   }
 
   unsubscribe(eventId: string, id: number | undefined): void {
-    const levels = this.#subscriptions.get(eventId);
+    const levels = this.#levels.get(eventId);
     if (!levels) {
       log('warn', `??!! unsubscribe is requested ; but for a non existing event , eventId=${eventId}`);
       return;
     }
-    for (let level = HIGHEST; level <= LOWEST; level++) {
-      const subscription = levels[level]?.find((candidate) => candidate.id === id);
-      if (!subscription) continue;
-      subscription.active = false;
-      levels[level] = levels[level]?.filter((other) => other !== subscription);
-      if (hasBookkeeping(subscription.thisObj)) subscription.thisObj.__Unsubscribe(this, subscription.id);
+    const subscription = this.#subscriptions.get(id ?? 0);
+    if (!subscription || !levels.includes(subscription.level)) return;
+    const { level, thisObj } = subscription;
+    this.#subscriptions.delete(subscription.id);
+    subscription.active = false;
+    level.ended++;
+    if (level.ended * 2 > level.subscriptions.length) {
+      level.subscriptions = level.subscriptions.filter(({ active }) => active);
+      level.ended = 0;
     }
+    if (hasBookkeeping(thisObj)) thisObj.__Unsubscribe(this, subscription.id);
   }
 
   /** True when every subscriber that was called returned a true value; nothing when the dispatch was refused or ended. */
@@ -152,11 +168,11 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
       this.#coalesce(eventId, args, delayOptions);
       return true;
     }
-    const levels = this.#subscriptions.get(eventId);
+    const levels = this.#levels.get(eventId);
     if (!levels) return true;
     let succeeded = true;
     for (let level = HIGHEST; level <= LOWEST; level++) {
-      const subscriptions = levels[level];
+      const subscriptions = levels[level]?.subscriptions;
       if (!subscriptions) continue;
       // Whoever subscribes to this level meanwhile waits for the next event.
       const count = subscriptions.length;
