@@ -1,5 +1,6 @@
 import { CompanyServer } from '.';
 import { serveBuddies } from './services/buddies';
+import { Conferences, serveConferences } from './services/conferences';
 import { serveConferencing } from './services/conferencing';
 import { serveContacts } from './services/contacts';
 import { serveDirectory } from './services/directory';
@@ -28,12 +29,13 @@ const WEB_SERVICES = [
 ];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
-const SERVICES = [serveBuddies, serveConferencing, servePersonal];
+const SERVICES = [serveBuddies, serveConferencing, serveConferences, servePersonal];
 
 /** A whole company: web services and a session server that know the same users. */
 export class Company extends CompanyServer {
   readonly web: WebServices;
   readonly session: SessionServer;
+  readonly conferences = new Conferences(this);
   /** Lets guests into the one conference. */
   accessCode = '912345';
   /** The names of those who were let in. */

@@ -1,5 +1,7 @@
+import { CBroadcastList } from './broadcast';
 import { CClientMessage } from './clientMessage';
 import { CCommunicationsLog } from './communicationsLog';
+import { CConferenceList } from './conference';
 import { CUserList } from './contacts';
 import { CConversationManager } from './conversation';
 import { CDebug } from './debug';
@@ -26,6 +28,8 @@ export interface LibraryParameters {
   readonly cache?: ObjectCache;
 }
 
+const CONFERENCE_TYPES = ['conference', 'scheduled', 'reservationless', 'adhoc', 'callme'];
+
 /** Where the server object's own log lines can go. Any other mode leaves them with the server object. */
 const LOG_SINKS: Readonly<Record<string, (line: string) => void>> = {
   console: (line) => console.log(line),
@@ -44,6 +48,9 @@ export class CCoreLibrary {
   readonly localUser: CLocalUser;
   /** Reads the softphone's events. */
   readonly sipXabParser: CSipXABParser;
+  readonly conferences: CConferenceList;
+  readonly recordings: CConferenceList;
+  readonly broadcast: CBroadcastList;
   readonly clientMessage: CClientMessage;
   readonly localStorage: CStorage;
   readonly communicationsLog: CCommunicationsLog;
@@ -56,7 +63,7 @@ export class CCoreLibrary {
 
   constructor(parameters: LibraryParameters) {
     this.#parameters = parameters;
-    const { ajaxUrl, logger: outputs, uiType, mode, localStorageType } = parameters;
+    const { ajaxUrl, logger: outputs, uiType, mode, cache, localStorageType } = parameters;
     logger.init(ajaxUrl, outputs, uiType, mode);
     this.debug = new CDebug();
     SOAPProxy.m_debug = this.debug;
@@ -65,6 +72,9 @@ export class CCoreLibrary {
     this.jebEvents = new CJebEventsDispatcher(this.server, this);
     this.localUser = new CLocalUser(this.server, this.jebEvents);
     this.sipXabParser = new CSipXABParser();
+    this.conferences = new CConferenceList(this.server, CONFERENCE_TYPES, cache);
+    this.recordings = new CConferenceList(this.server, ['recording'], cache);
+    this.broadcast = new CBroadcastList(this.server);
     this.clientMessage = new CClientMessage(this.server);
     this.localStorage = getStorage(localStorageType);
     this.communicationsLog = new CCommunicationsLog(this);

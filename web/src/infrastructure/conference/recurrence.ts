@@ -214,7 +214,7 @@ export class CRecurrence {
   }
 }
 
-function integer(value: number | string | undefined): number | undefined {
+export function integer(value: number | string | undefined): number | undefined {
   const number = Number.parseInt(String(value), 10);
   return Number.isNaN(number) ? undefined : number;
 }

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest';
+import { CConference, type CConferenceList, CRecurrence } from '../web/src/infrastructure/conference';
+import { logIn, MONDAY, type SignedIn, seconds, startSignedIn } from './middlewareTesting';
+
+const NOW = MONDAY.getTime() / 1000;
+
+/** A user's conferences, and what they have told in short since the last look. */
+function follow({ root }: SignedIn) {
+  const list = root.getProtectedObject('conferences') as CConferenceList;
+  const heard: string[] = [];
+  list.subscribe(null, 'onConfChanged', ({ subject, roster }) => heard.push(`${subject} [${roster}]`));
+  list.subscribe(null, 'onConfActiveChanged', (state, { subject }) => heard.push(`${subject} ${state}`));
+  list.subscribe(null, 'onConfDeleted', (gone) => heard.push(`${gone.map(({ subject }) => subject)} deleted`));
+  return { list, heard: () => heard.splice(0) };
+}
+
+function meeting(details: Partial<CConference>, start: number, end: number): CConference {
+  const conference = Object.assign(new CConference(), details);
+  conference.time.setTime(start, end, 'utc');
+  return conference;
+}
+
+test('a meeting lives on the phones of its owner and of its invitees', async () => {
+  const al = await startSignedIn();
+  const { company } = al;
+  company.conferences.add({ owner: 'al@example.com', subject: 'Old', start: NOW + 60, end: NOW + 120 });
+  const bo = await startSignedIn({ company, login: 'bo' });
+  const [als, bos] = [follow(al), follow(bo)];
+  const answers: unknown[] = [];
+  als.list.get((answer) => answers.push(answer === als.list));
+  await seconds(1);
+  expect([als.heard(), answers]).toEqual([['Old []', 'Old inactive'], [true]]);
+
+  const roster = 'AL@example.com:leader;bo@example.com;albert.al@example.com';
+  const plan = meeting({ subject: 'Plan', roster }, NOW + 600, NOW + 1200);
+  als.list.schedule(plan, (answer) => answers.push(answer), 'webinar');
+  await seconds(1);
+  const created = answers.pop() as CConference;
+  expect([plan.vanity, plan.roster]).toEqual([undefined, roster]);
+  expect([created.vanity, als.list.getProfile(created), created.owner]).toEqual([
+    '900002',
+    'webinar',
+    'al@example.com',
+  ]);
+  const invitees = '[bo@example.com;albert.al@example.com]';
+  expect(als.heard()).toEqual([`Plan ${invitees}`, 'Plan inactive']);
+  // Whoever is told of a meeting asks for it, and tells of it twice.
+  expect(bos.heard()).toEqual([`Plan ${invitees}`, `Plan ${invitees}`, 'Plan inactive']);
+
+  await seconds(660);
+  expect([als.heard(), bos.heard()]).toEqual([['Old active', 'Old expired', 'Plan active'], ['Plan active']]);
+  als.list.modify(created, (answer) => answers.push(answer), {
+    subject: 'New plan',
+    roster: 'bo@example.com',
+    time: {},
+  });
+  await seconds(1);
+  expect([answers.pop() === created, created.roster]).toEqual([true, 'bo@example.com']);
+  expect(als.heard()).toEqual(['New plan [bo@example.com]']);
+  expect(bos.heard()).toEqual(['New plan [bo@example.com]', 'New plan [bo@example.com]']);
+
+  // An invitee can't delete it.
+  bos.list.remove('900002', (errors) => answers.push(errors));
+  await seconds(1);
+  expect([answers.pop(), bos.heard()]).toEqual([[{ code: 2001, text: 'Not your conference', vanity: '900002' }], []]);
+  als.list.remove([created, 'unknown'], (errors) => answers.push(errors));
+  await seconds(1);
+  expect([answers.pop(), als.heard(), bos.heard()]).toEqual([[], ['New plan deleted'], ['New plan deleted']]);
+  expect([Object.keys(als.list.conference), Object.keys(bos.list.conferenceById)]).toEqual([['900001'], []]);
+});
+
+test('a recurring meeting is what the server makes of its rule', async () => {
+  const al = await startSignedIn();
+  const { list, heard } = follow(al);
+  // The request that adds the invitees sends the rule again, as the server has told it.
+  const series = meeting({ subject: 'Series', roster: 'bo@example.com' }, NOW + 60, NOW + 30 * 86_400);
+  series.time.recurrence = new CRecurrence({ type: 'weekdays', start: MONDAY, end: MONDAY, duration: 600 });
+  let created: CConference | undefined;
+  list.schedule(series, (answer) => {
+    created = answer as CConference;
+  });
+  await seconds(120);
+  const { recurrence, recur_pattern } = created?.time ?? {};
+  expect([recur_pattern, recurrence?.duration, recurrence?.occurrences]).toEqual([
+    'W-1-MON-TUE-WED-THU-FRI',
+    600,
+    [{ start: NOW + 60, end: NOW + 660 }],
+  ]);
+  await seconds(660);
+  expect(heard()).toEqual(['Series [bo@example.com]', 'Series inactive', 'Series active', 'Series expired']);
+});
+
+test('the conferences of a user are his alone, and outlive a logout of his', async () => {
+  const al = await startSignedIn();
+  const { conferences } = al.company;
+  conferences.add({ owner: 'al@example.com', subject: 'Secret' });
+  const { list, heard } = follow(al);
+  list.get(() => {});
+  await seconds(1);
+  al.root.connectManager.logout();
+  await seconds(20);
+  await logIn(al.root);
+  expect(Object.keys(list.conference)).toEqual(['900001']);
+  heard();
+
+  al.root.connectManager.logout();
+  await seconds(20);
+  // The answer to this question is for a user who has left.
+  list.get(() => heard(), { all_vanities: 1 });
+  await logIn(al.root, 'bo');
+  expect([Object.keys(list.conference), Object.keys(list.conferenceById), heard()]).toEqual([[], [], []]);
+  conferences.add({ owner: 'bo@example.com', subject: 'Own' });
+  list.get(() => {});
+  await seconds(1);
+  expect(heard()).toEqual(['Own []', 'Own inactive']);
+});

@@ -1,0 +1,477 @@
+import type { XmlDocument, XmlElement } from '../../platform';
+import { askConferencing, type ConferencingAnswer, type ConferencingError } from '../conferencing';
+import { clear, keyedRecord } from '../data';
+import { CDocumentList } from '../documents';
+import { type ErrorEvents, getErrorHandler } from '../error';
+import { CEventDispatcher, event } from '../events';
+import { logger } from '../logging';
+import { continued, operation } from '../operation';
+import { type CommandArguments, type CQORServer, hear } from '../server';
+import type { ObjectCache } from '../storage';
+import { joinList, splitList } from '../texts';
+import { timerObj } from '../timers';
+import { find } from '../xmlReader';
+import { CConference, DETAILS } from './conference';
+import { asksForList, FetchedConferences } from './fetched';
+import { type ProfileFlags, Profiles } from './profiles';
+
+export type ConferenceState = 'active' | 'inactive' | 'expired';
+
+const EVENTS = {
+  onConfDeleted: event<[conferences: CConference[]]>(),
+  /** A conference is new or has changed. */
+  onConfChanged: event<[conference: CConference]>(),
+  onConfActiveChanged: event<[state: ConferenceState, conference: CConference]>(),
+  onError: event<ErrorEvents['onConfError']>(),
+};
+
+export type ConferenceErrors = readonly ConferencingError[];
+/** A conference, or why there is none; nothing when its description can't be read. */
+export type ConferenceAnswer = CConference | ConferenceErrors | undefined;
+type OnConference = (answer: ConferenceAnswer) => void;
+/** Gets the list itself, the errors, or nothing when the server knows no such conference. */
+type OnList = (answer: CConferenceList | ConferenceErrors | undefined) => void;
+type Answer = ConferencingAnswer<XmlElement[]>;
+
+/** The table of a cache. */
+const CACHED = 'conference';
+/** Marks a conference that has no access code yet. */
+const NEW = '';
+/** Seconds. */
+const CHECK_INTERVAL = 60;
+/** Seconds that an automatic conference for a presentation lasts. */
+const PRESENTATION_LENGTH = 21_600;
+
+/**
+ * The user's conferences of some types. It follows the server's messages, and tells when a conference changes, goes, begins
+ * or ends.
+ */
+export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
+  /** By access code. */
+  readonly conference = keyedRecord<CConference>();
+  readonly conferenceById = keyedRecord<CConference>();
+  readonly #server: CQORServer;
+  readonly #cache: ObjectCache | undefined;
+  readonly #types: ReadonlySet<string>;
+  /** One for each conference, however often its record is replaced: others follow it. */
+  readonly #documents = keyedRecord<CDocumentList>();
+  readonly #profiles = new Profiles();
+  readonly #fetched = new FetchedConferences();
+  #isLoading = false;
+  #waiting: (() => void)[] = [];
+  /** The access codes whose own answer is under way. */
+  readonly #awaited = new Set<string>();
+  /** Whether the next pushed recording is asked for again: links for it have been ordered. */
+  #refetches = false;
+  /** The ids and access codes that the server has deleted, in order. */
+  readonly #deleted: string[] = [];
+  /** As they were announced last, by access code. */
+  readonly #states = new Map<string, ConferenceState>();
+  readonly #checking = new timerObj('checkActive', 'CConferenceList');
+
+  constructor(server: CQORServer, types: readonly string[], cache?: ObjectCache) {
+    super(EVENTS);
+    this.#server = server;
+    this.#cache = cache;
+    this.#types = new Set(types);
+    getErrorHandler(server).subscribe(this, 'onConfError', (...error) => this.dispatch('onError', error));
+    hear(this, server, {
+      UpdateConference: (type, xml) => {
+        if (this.#types.has(type)) this.#update(xml);
+      },
+      Initialize: () => this.#forgetSession(),
+    });
+    const onDelete = (vanityList: string) => {
+      const vanities = splitList(vanityList);
+      this.#deleted.push(...vanities);
+      const known = vanities.flatMap((vanity) => this.conference[vanity] ?? []);
+      this.#takeAway(known.filter(({ type }) => this.#types.has(type)));
+    };
+    // Whoever else hears it still finds the conferences.
+    hear(this, server, { DeleteConference: onDelete }, { priority: 9 });
+    server.user.onChange(this, () => this.#forgetUser());
+  }
+
+  get logCategory(): string {
+    return logger.Category.conferences;
+  }
+
+  /** Loads the conferences that the parameters select; what this session has loaded already isn't asked for again. */
+  @operation('callback', 'params')
+  get(callback: OnList, params?: CommandArguments): void {
+    const load = continued(this, () => this.#load(callback, params));
+    if (this.#isLoading || this.#waiting.length) this.#waiting.push(load);
+    else load();
+  }
+
+  /** Gives a conference: the one that is held, unless `forceUpdate` asks the server in any case. */
+  @operation('vanity', 'callback', 'params', 'forceUpdate', 'currentConference')
+  getConf(
+    vanity: string,
+    callback: (conference: CConference | undefined) => void,
+    params?: CommandArguments,
+    forceUpdate?: boolean,
+    currentConference?: CConference,
+  ): void {
+    const known = this.conference[vanity];
+    if (known && !forceUpdate) {
+      callback(known);
+      return;
+    }
+    const target = currentConference?.copy() ?? this.#create();
+    const isDeleted = this.#watchDeletions();
+    const take = () => {
+      if (isDeleted(target)) callback(undefined);
+      else this.#add(target, callback);
+    };
+    target.get(vanity, take, params);
+  }
+
+  /** Creates the conference, or changes the one of its access code. The record given stays as it is. */
+  @operation('conf', 'callback', 'profile', 'params')
+  schedule(conf: CConference, callback: OnConference, profile?: string, params?: CommandArguments): void {
+    if (conf.isRecording) {
+      this.#rename(conf, callback, params);
+      return;
+    }
+    const target = conf.copy();
+    const { vanity, send_roster_email } = target;
+    // A new conference gets its invitees once it has an access code.
+    const roster = vanity ? '' : this.#withoutUser(target.roster);
+    if (!vanity) target.roster = '';
+    if (profile) this.#profiles.apply(profile, target);
+    const request: CommandArguments = { ...params, conf_type: target.type, ...DETAILS, show_video_links: 'true' };
+    target.time.getSchedParams(request);
+    if (vanity) request['mod_vanity'] = vanity;
+    const { id, ...fields } = plainValues(target);
+    Object.assign(request, fields);
+    if (request['video_links']) this.#refetches = true;
+    const take = (element: XmlElement) => {
+      const scheduled = this.#read(element);
+      if (!scheduled) callback(undefined);
+      else if (roster && scheduled.vanity) this.#invite(scheduled, { roster, send_roster_email }, callback, profile);
+      else this.#add(scheduled, callback);
+    };
+    this.#change('bix_conf_schedule', request, callback, take, vanity ?? NEW);
+  }
+
+  /** Changes the given fields of a conference, or the name of a recording. The callback gets 0 for what can't be read. */
+  @operation('conf', 'callback', 'params')
+  modify(conf: CConference, callback: (answer: ConferenceAnswer | 0) => void, params?: object): void {
+    const changes = plainValues(params ?? {});
+    if (conf.isRecording) {
+      this.#rename(conf, callback, changes);
+      return;
+    }
+    const { vanity = '' } = conf;
+    const request = { ...changes, mod_vanity: vanity, partial_update: 'true', ...DETAILS };
+    const take = (element: XmlElement) => {
+      // A record keeps the invitees that it has.
+      if ('roster' in changes) conf.roster = undefined;
+      if (!conf.loadFromXML(element)) {
+        callback(0);
+        return;
+      }
+      callback(conf);
+      this.#announce(conf);
+    };
+    this.#change('bix_conf_schedule', request, callback, take, vanity);
+  }
+
+  /** Deletes conferences, given as records or by access code. They leave the list when the server says so. */
+  @operation('confs', 'callback', 'no_email')
+  remove(
+    confs: CConference | string | readonly (CConference | string)[],
+    callback?: (errors: ConferenceErrors) => void,
+    no_email?: boolean,
+  ): void {
+    const vanities = [confs].flat().map((conf) => (typeof conf === 'string' ? conf : conf.vanity));
+    const request = { delete_vanity: joinList(vanities), send_roster_email: no_email ? 0 : 1, settings: 'none' };
+    this.#ask('bix_conf_delete', request, (answer) => {
+      if (answer.outcome === 'unanswered') callback?.([{ text: 'Empty XML' }]);
+      else callback?.(answer.outcome === 'failed' ? answer.errors : []);
+    });
+  }
+
+  registerProfile(name: string, flags: ProfileFlags): void {
+    this.#profiles.register(name, flags);
+  }
+
+  /** The name of the profile that a conference has by its options. */
+  getProfile(conf: CConference): string | undefined {
+    return this.#profiles.match(conf);
+  }
+
+  sort(compare: (a: CConference, b: CConference) => number): CConference[] {
+    return Object.values(this.conference).sort(compare);
+  }
+
+  /** False without a cache. */
+  restoreFromCache(callback?: (failed?: boolean) => void, sendEvents?: boolean): boolean {
+    const add = this.#server.user.whileCurrent((conference: CConference) => {
+      // All lists share one table.
+      if (this.#types.has(conference.type)) this.conference[conference.vanity ?? ''] = conference;
+    });
+    const onDone = this.#server.user.whileCurrent((failed?: boolean) => {
+      for (const conference of Object.values(this.conference)) {
+        this.conferenceById[conference.id ?? ''] = conference;
+        if (sendEvents) this.dispatch('onConfChanged', [conference]);
+      }
+      callback?.(failed);
+    });
+    this.#cache?.restoreAll(CACHED, () => this.#create(), add, onDone);
+    return !!this.#cache;
+  }
+
+  #forgetUser(): void {
+    this.#cache?.clear(CACHED);
+    for (const documents of Object.values(this.#documents)) documents.unsubscribeAll();
+    for (const record of [this.conference, this.conferenceById, this.#documents]) clear(record);
+    this.#forgetSession();
+    this.#isLoading = false;
+    this.#waiting = [];
+    this.#refetches = false;
+  }
+
+  #forgetSession(): void {
+    for (const marks of [this.#fetched, this.#awaited, this.#states]) marks.clear();
+  }
+
+  #load(callback: OnList, given: CommandArguments = this.#usualParameters()): void {
+    try {
+      const params: CommandArguments = { ...given, show_conf_passwords: true };
+      const isList = asksForList(params);
+      if (isList) {
+        Object.assign(params, { documents: DETAILS.documents, hide_temp_confs: 1 });
+        this.#server.send(undefined, undefined, 'get_roster_invites');
+      }
+      const request = this.#fetched.reduce(params);
+      if (!request) {
+        callback(this);
+        return;
+      }
+      this.#isLoading = true;
+      const isDeleted = this.#watchDeletions();
+      this.#ask('bix', request, (answer) => {
+        this.#isLoading = false;
+        try {
+          this.#takeList(answer, isDeleted, callback);
+          if (answer.outcome === 'unanswered') return;
+          if (isList) this.#checkActive();
+          if (answer.outcome !== 'failed') this.#fetched.add(request);
+        } finally {
+          this.#loadNext();
+        }
+      });
+    } finally {
+      this.#loadNext();
+    }
+  }
+
+  #usualParameters(): CommandArguments {
+    return {
+      ...(this.#types.has('conference') && { current_vanities: 1, num_occurrences: DETAILS.num_occurrences }),
+      ...(this.#types.has('recording') && { all_recordings: 1 }),
+    };
+  }
+
+  #takeList(answer: Answer, isDeleted: (conference: CConference) => boolean, callback: OnList): void {
+    if (answer.outcome !== 'data') {
+      callback(answer.outcome === 'empty' ? undefined : errorsOf(answer));
+      return;
+    }
+    for (const element of answer.data) {
+      const conference = this.#read(element);
+      if (conference && !isDeleted(conference)) this.#add(conference, undefined, false);
+    }
+    callback(this);
+  }
+
+  /** Lets the next one in the queue load, when nobody does. */
+  #loadNext(): void {
+    if (this.#isLoading || !this.#waiting.length) return;
+    setTimeout(
+      this.#server.user.whileCurrent(() => this.#waiting.shift()?.()),
+      1,
+    );
+  }
+
+  /** Names a recording anew: nothing else of it can be changed. */
+  #rename(conf: CConference, callback: OnConference, params?: CommandArguments): void {
+    const { vanity: action_vanity = '', subject = '', audio_password = '' } = conf;
+    const { show_conf_passwords } = DETAILS;
+    const request = { ...params, action: 'rename', action_vanity, subject, audio_password, show_conf_passwords };
+    this.#change('bix_recording', request, callback, (element) => {
+      const renamed = this.#read(element);
+      if (renamed) this.#add(renamed, callback);
+      else callback(undefined);
+    });
+  }
+
+  /** Adds the invitees to a conference that has just been created. */
+  #invite(created: CConference, invitees: object, callback: OnConference, profile: string | undefined): void {
+    const onAnswer: OnConference = (answer) => {
+      // It exists, even if nobody could be invited.
+      if (!(answer instanceof CConference)) this.#add(created);
+      callback(answer);
+    };
+    this.schedule(Object.assign(created.copy(), invitees), onAnswer, profile);
+  }
+
+  #withoutUser(roster: string | undefined): string {
+    return splitList(roster)
+      .filter((entry) => !this.#isUser(entry.split(':', 1)[0]))
+      .join(';');
+  }
+
+  #isUser(userId: string | undefined): boolean {
+    return !!userId && userId.toLowerCase() === this.#server.settings.username?.toLowerCase();
+  }
+
+  /** Sends a change, and hands on the description of the conference that comes back. */
+  #change(
+    action: string,
+    request: CommandArguments,
+    callback: (errors: ConferenceErrors) => void,
+    take: (element: XmlElement) => void,
+    awaited?: string,
+  ): void {
+    if (awaited !== undefined) this.#awaited.add(awaited);
+    this.#ask(action, request, (answer) => {
+      if (awaited !== undefined) this.#awaited.delete(awaited);
+      const element = answer.outcome === 'data' && answer.data[0];
+      if (element) take(element);
+      else callback(errorsOf(answer));
+    });
+  }
+
+  /** Sends a request whose answer may describe conferences. */
+  #ask(action: string, request: CommandArguments, take: (answer: Answer) => void): void {
+    const read = (document: XmlDocument) => find('conference', document);
+    askConferencing(this.#server, action, request, read, continued(this, take));
+  }
+
+  #create(): CConference {
+    const server = this.#server;
+    return new CConference(server, (id) => (this.#documents[id] ??= new CDocumentList(id, server)));
+  }
+
+  #read(source: XmlElement | string): CConference | undefined {
+    const conference = this.#create();
+    return conference.loadFromXML(source) ? conference : undefined;
+  }
+
+  #add(conference: CConference, callback?: (answer: CConference | undefined) => void, checks = true): void {
+    const { id, vanity = '', subject } = conference;
+    if (!id || isForPresentation(conference)) {
+      const what = id ? `Conference auto '${subject}'` : `Conference '${subject}' without id`;
+      logger.warn(this.logCategory, `${what} not taken into account`);
+      callback?.(undefined);
+      return;
+    }
+    const known = this.conferenceById[id];
+    if (known && known.vanity !== conference.vanity) {
+      this.dispatch('onConfDeleted', [[known]]);
+      this.#drop(known);
+    }
+    // An access code can be given to another conference.
+    const namesake = this.conference[vanity];
+    if (namesake && namesake.id !== id) delete this.conferenceById[namesake.id ?? ''];
+    this.conference[vanity] = conference;
+    this.conferenceById[id] = conference;
+    callback?.(conference);
+    this.#announce(conference);
+    if (checks) this.#checkActive();
+  }
+
+  #announce(conference: CConference): void {
+    this.#cache?.save(CACHED, conference);
+    this.dispatch('onConfChanged', [conference]);
+  }
+
+  #drop(conference: CConference): void {
+    const { id = '', vanity = '' } = conference;
+    delete this.conference[vanity];
+    delete this.conferenceById[id];
+    this.#states.delete(vanity);
+    this.#cache?.remove(CACHED, conference);
+  }
+
+  /** The server has deleted the conferences. */
+  #takeAway(conferences: CConference[]): void {
+    if (conferences.length) this.dispatch('onConfDeleted', [conferences]);
+    for (const conference of conferences) {
+      this.#drop(conference);
+      const { id = '' } = conference;
+      this.#documents[id]?.unsubscribeAll();
+      delete this.#documents[id];
+    }
+  }
+
+  /** Tells whether a conference has been deleted since now: an answer may be older than that. */
+  #watchDeletions(): (conference: CConference) => boolean {
+    const count = this.#deleted.length;
+    return ({ id = '', vanity = '' }) => this.#deleted.some((key, at) => at >= count && (key === id || key === vanity));
+  }
+
+  /** Takes a conference that the server has pushed. */
+  #update(xml: string): void {
+    const pushed = this.#read(xml);
+    if (!pushed) return;
+    const { id = '', vanity = '', action, isInvitation, isRecording, owner } = pushed;
+    const known = this.conferenceById[id];
+    if (action === 'delete') {
+      this.#deleted.push(id);
+      if (known) this.#takeAway([known]);
+      return;
+    }
+    // The answer under way tells as much, and is to come first.
+    if (this.#awaited.has(vanity) || (this.#awaited.has(NEW) && !known && !isInvitation)) return;
+    const refetches = this.#refetches;
+    this.#refetches = false;
+    if (isInvitation && this.#isUser(owner)) return;
+    if (isRecording && !refetches) {
+      this.#add(pushed);
+      return;
+    }
+    const onFound = (conference: CConference | undefined) => {
+      if (conference) this.dispatch('onConfChanged', [conference]);
+    };
+    this.getConf(vanity, onFound, undefined, true, pushed);
+  }
+
+  /** Announces which conferences have begun or ended since the last look, and looks again in a minute. */
+  #checkActive(): void {
+    this.#checking._setTimeout(() => this.#checkActive(), CHECK_INTERVAL);
+    for (const conference of Object.values(this.conference)) {
+      const { vanity, isRecording, time } = conference;
+      if (!vanity || vanity === 'null' || isRecording) continue;
+      const state = time.isExpired() ? 'expired' : time.isActive() ? 'active' : 'inactive';
+      if (this.#states.get(vanity) === state) continue;
+      this.#states.set(vanity, state);
+      this.dispatch('onConfActiveChanged', [state, conference]);
+    }
+  }
+}
+
+function errorsOf(answer: Answer): ConferenceErrors {
+  if (answer.outcome === 'failed') return answer.errors;
+  return [{ text: `${answer.outcome === 'unanswered' ? 'No' : 'Empty'} response from BIX` }];
+}
+
+/** The server makes a conference for each presentation, and names it so. */
+function isForPresentation({ subject = '', time, documents }: CConference): boolean {
+  return (
+    /Presentation on |Présentation le /.test(subject) &&
+    time.timezone !== undefined &&
+    subject.includes(time.timezone) &&
+    time.getDeltaTime() === PRESENTATION_LENGTH &&
+    !!documents?.docsId
+  );
+}
+
+/** What a form can hold of a record. */
+function plainValues(record: object): CommandArguments {
+  const isPlain = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value);
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => isPlain(value)));
+}
