@@ -42,7 +42,10 @@ export interface LocalParticipant {
   getDataOfThisDevice(deviceId: string | undefined): Device | undefined;
 }
 
-const EVENTS = { onParticipantMgr_ErrorOccurred: event<[ErrorPayload]>() };
+const EVENTS = {
+  onParticipantMgr_ErrorOccurred: event<[ErrorPayload]>(),
+  onParticipantMgr_localParticipantDevicesLoaded: event<[{ devicesLoaded: boolean }]>(),
+};
 
 export class CParticipantManager extends CManager<typeof EVENTS> {
   readonly localParticipant: LocalParticipant;
@@ -74,7 +77,10 @@ export class CParticipantManager extends CManager<typeof EVENTS> {
   }
 
   protected start(): void {
-    this.followConnection(() => this.reportReady(true));
+    this.followConnection(() => {
+      this.reportReady(true);
+      this.dispatch('onParticipantMgr_localParticipantDevicesLoaded', [{ devicesLoaded: true }]);
+    });
   }
 
   /** Participants are neither kept nor restored yet: there are no favourites, and a login goes on at once. */
