@@ -440,11 +440,8 @@ const REFUSALS = new Map<string, Refusal>([
   ...named(
     (error) => [undefined, error],
     `getRightsForLocalParticipant getProfileForLocalParticipant getRoutingState getProfiles getProfile setProfile
-    createProfile`,
-  ),
-  ...named(
-    () => [],
-    `getContactProfile getContactProfileUsingLOGIN_NAME getContactProfileUsingPHONE_NUMBER asyncRetrieveContactProfile`,
+    createProfile getContactProfile getContactProfileUsingLOGIN_NAME getContactProfileUsingPHONE_NUMBER
+    asyncRetrieveContactProfile`,
   ),
   ...named(() => ['error', ''], 'makeDialable makeCanonical makeCanonicalWithPattern'),
   ['getDialingRule', (error) => [undefined, error, 'r']],

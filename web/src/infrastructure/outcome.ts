@@ -8,6 +8,18 @@ export interface ServiceError {
   destinationType?: string;
 }
 
+/** The connection has broken, or somebody has cancelled what was asked. */
+export function isCutShort({ resultCode }: ServiceError): boolean {
+  return ['CANCELED', 'UNSENT', 'error'].includes(resultCode);
+}
+
+const NO_SERVICE = ['ERROR_SERVICE_UNAVAILABLE', 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'ZukMdwError'];
+
+/** The service has said nothing to the question: it was out of reach, or had no session. An HTTP status is a number. */
+export function isUnanswered(error: ServiceError): boolean {
+  return isCutShort(error) || NO_SERVICE.includes(error.resultCode) || /^\d+$/.test(error.resultCode);
+}
+
 export type Outcome<T> = { ok: true; value: T } | { ok: false; error: ServiceError };
 export type Done<T> = (outcome: Outcome<T>) => void;
 

@@ -3,7 +3,7 @@ import { CEventDispatcher, type EventTuples } from '../infrastructure/events';
 import type { CCoreLibrary } from '../infrastructure/library';
 import { type LogText, logger, parametersOf } from '../infrastructure/logging';
 import { continued, Ending, type Failure, guard, type OperationOptions } from '../infrastructure/operation';
-import type { Answered, AnsweredErrorFirst, ServiceError } from '../infrastructure/outcome';
+import { type Answered, type AnsweredErrorFirst, isCutShort, type ServiceError } from '../infrastructure/outcome';
 import { maskData } from '../infrastructure/secrets';
 import type { ConnectionEvents, ConnectSuccess, Disconnect } from './connectionEvents';
 import {
@@ -34,6 +34,8 @@ export interface ServiceRequest extends ErrorDetails {
   readonly service: string;
   /** The service's own name for it, where it isn't the running operation's. */
   readonly operation?: string;
+  /** It is made again at the next connection: when this one breaks, the failure is only logged. */
+  readonly isRepeated?: boolean;
   /** What else a failure brings, before its record goes out. */
   readonly failed?: (error: ServiceError) => void;
 }
@@ -134,13 +136,18 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   // Errors
 
   /** Sends an error as the manager's error event. It names the running operation, where that one's frame says so. */
-  report(error: CErrorInterface, { label, comment, requestId }: ErrorDetails = {}): void {
-    if (label) error.errorsLabels[label]();
-    if (comment !== undefined) error.setMiddleWareComment(comment);
-    nameCalled(error);
+  report(error: CErrorInterface, details: ErrorDetails = {}): void {
+    const { requestId } = details;
+    complete(error, details);
     if (!this.#errors.length)
       logger.error(this.logCategory, `${error.constructor.name} : ${error.getMiddleWareComment()}`);
     for (const handler of this.#errors) handler.dispatchError(error, requestId ?? currentCall()?.requestId, this);
+  }
+
+  /** Writes the same record into the log, and tells nobody. */
+  note(error: CErrorInterface, details: ErrorDetails = {}): void {
+    complete(error, details);
+    this.#errors[0]?.displayError(error, details.requestId ?? currentCall()?.requestId, this);
   }
 
   /**
@@ -164,16 +171,21 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 
   /** The callback for a web service that answers (error, value): the step gets the value, and an error is reported. */
   answered<T = void>(request: string | ServiceRequest, step: (value: T) => void = () => {}): AnsweredErrorFirst<T> {
-    const { service, operation, failed, ...details } = typeof request === 'string' ? { service: request } : request;
-    const name = operation ?? currentCall()?.name;
+    const details = typeof request === 'string' ? { service: request } : request;
+    const named = { operation: currentCall()?.name, ...details };
     return continued(this, (error?: ServiceError, value?: T) => {
-      if (!error) {
-        step(value as T);
-        return;
-      }
-      failed?.(error);
-      this.report(CZUKError.getNewInstance(error.resultCode, error.comment, service, name), details);
+      if (error) this.reportService(error, named);
+      else step(value as T);
     });
+  }
+
+  /** Reports why a web service has failed. */
+  reportService(error: ServiceError, { service, operation, isRepeated, failed, ...details }: ServiceRequest): void {
+    failed?.(error);
+    const { resultCode, comment } = error;
+    const report = CZUKError.getNewInstance(resultCode, comment, service, operation ?? currentCall()?.name);
+    if (isRepeated && isCutShort(error)) this.note(report, details);
+    else this.report(report, details);
   }
 
   /** The same for a web service that answers (value, error). */
@@ -200,10 +212,8 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     const error = CCATCHError.getNewInstance(message);
     if (!this.#errors.length) {
       logger.error(this.logCategory, `!!! CATCH ERROR in ${this.constructor.name}::${call.name} : ${message}`);
-    } else if (call.options.report === 'record') {
-      nameCalled(error);
-      this.#errors[0]?.displayError(error, call.requestId, this);
-    } else this.report(error);
+    } else if (call.options.report === 'record') this.note(error);
+    else this.report(error);
   }
 
   // The connection
@@ -237,8 +247,10 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   }
 }
 
-/** Names the running operation and its parameters in an error, where its frame says so and the error doesn't yet. */
-function nameCalled(error: CErrorInterface): void {
+/** Names the running operation and its parameters too, where its frame says so and the error doesn't yet. */
+function complete(error: CErrorInterface, { label, comment }: ErrorDetails): void {
+  if (label) error.errorsLabels[label]();
+  if (comment !== undefined) error.setMiddleWareComment(comment);
   const call = currentCall();
   const called = call?.options.called;
   if (!called) return;

@@ -38,7 +38,6 @@ interface Content {
   readonly body?: string;
   readonly cache?: boolean;
   readonly binary?: boolean;
-  readonly timeout?: number;
   read(answer: HttpAnswer): unknown;
 }
 
@@ -94,15 +93,14 @@ class RestTransport {
   sendHTTPRequest(
     url: string,
     method: Method,
-    contentType: string | undefined,
+    contentType: string,
     dataType: 'binary' | 'text',
     onSuccess?: OnRestSuccess,
     onError?: OnRestError,
-    timeout?: number,
   ): void {
     const binary = dataType === 'binary';
     const read = ({ data, text }: HttpAnswer) => (binary ? data : text);
-    this.#send({ url, method, onSuccess, onError }, { contentType, binary, timeout, read });
+    this.#send({ url, method, onSuccess, onError }, { contentType, binary, read });
   }
 
   clearAll(): void {
@@ -143,10 +141,7 @@ class RestTransport {
     return new Blob([bytes], { type: contentType });
   }
 
-  #send(
-    exchange: Exchange,
-    { query, contentType, body, cache = false, binary, timeout = TIMEOUT, read }: Content,
-  ): void {
+  #send(exchange: Exchange, { query, contentType, body, cache = false, binary, read }: Content): void {
     const { url, method, onSuccess } = exchange;
     const own = this.coreIsOwnAddress(url);
     this.#queue.send({
@@ -160,7 +155,7 @@ class RestTransport {
         body,
         cookies: own,
         cache,
-        timeout,
+        timeout: TIMEOUT,
         binary,
       },
       read,

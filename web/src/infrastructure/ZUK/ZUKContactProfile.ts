@@ -1,11 +1,11 @@
-import type { ServiceError } from '../outcome';
+import { type Answered, isUnanswered, type ServiceError } from '../outcome';
 import { record, text, type XmlScope } from '../xmlReader';
 import { el } from '../xmlWriter';
 import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { type ActionOptions, SoapClient, type SoapDone } from './soapClient';
 import { XAB } from './XAB';
 
-/** A company user as the directory knows him. After a failure the texts are empty, and the optional ones absent. */
+/** A company user as the directory knows him. Of somebody it doesn't know the texts are empty, and the optional ones absent. */
 export interface ContactProfile {
   loginName: string;
   firstName: string;
@@ -53,12 +53,15 @@ export class ZUKContactProfile extends SoapClient {
     });
   }
 
-  getContactProfile(contactIdValue: string, contactIdType: string, cb?: (profile: ContactProfile) => void): void {
+  /** A profile without a login says that there is nobody. There is none, but an error, when the service can't tell. */
+  getContactProfile(contactIdValue: string, contactIdType: string, cb?: Answered<ContactProfile>): void {
     XAB.log(`getContactProfile for ${contactIdValue} of type ${contactIdType}`);
     const read = (answer: XmlScope) => readProfile(answer, this.#hasPhotos());
-    this.#ask(contactIdValue, contactIdType, read, (outcome) =>
-      cb?.(outcome.ok ? outcome.value : readPerson(undefined)),
-    );
+    this.#ask(contactIdValue, contactIdType, read, (outcome) => {
+      if (outcome.ok) cb?.(outcome.value);
+      else if (isUnanswered(outcome.error)) cb?.(undefined, outcome.error);
+      else cb?.(readPerson(undefined));
+    });
   }
 
   /** Returns after the callback has run. Any answer counts, whatever its result code. */

@@ -183,6 +183,15 @@ test.each([
   expect(unknownType).toEqual({ sent: '', got: undefined });
 });
 
+test('a service that cannot tell gives no profile, but says why', async () => {
+  const started = await start();
+  const refusal = { resultCode: 'ERROR_SERVICE_UNAVAILABLE', comment: 'later' };
+  started.services.soap('ZukContactProfile', 'getContactProfile', new Refusal(refusal.resultCode, refusal.comment));
+  const get = (core: ZUKCore, tell: (...args: unknown[]) => void) =>
+    core.getContactProfile().getContactProfile('5001', 'PHONE_NUMBER', tell);
+  expect((await run(started, [get]))[0]?.got).toEqual([undefined, refusal]);
+});
+
 test('a profile without collaboration id has the mail address in its place', async () => {
   const started = await start();
   started.services.soap('ZukContactProfile', 'getContactProfile', { email: 'a@b', userType: 'PYX' });

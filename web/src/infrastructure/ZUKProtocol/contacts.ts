@@ -1,5 +1,6 @@
+import type { Answered } from '../outcome';
 import type { ContactProfile } from '../ZUK/ZUKContactProfile';
-import { client, gated, preceded, sinceApi8_1 } from './members';
+import { asSecond, client, gated, preceded, sinceApi8_1 } from './members';
 
 const profiles = client((core) => core.getContactProfile());
 const callbacks = client((core) => core.getCallBackRequest());
@@ -7,14 +8,11 @@ const presence = client((core) => core.getPresence());
 const assistance = client((core) => core.getManagetAssistant());
 const lists = client((core) => core.getContactList());
 
-/** Whoever asks for a profile gets none when he is refused. */
-const noProfile = { refused: (): [] => [] };
-
 function profileBy(type: 'EMAIL' | 'LOGIN_NAME' | 'PHONE_NUMBER') {
   return gated(
-    (core, id: string, callback?: (profile: ContactProfile) => void) =>
+    (core, id: string, callback?: Answered<ContactProfile>) =>
       core.getContactProfile().getContactProfile(id, type, callback),
-    noProfile,
+    { refused: asSecond },
   );
 }
 
@@ -24,7 +22,7 @@ export const contacts = {
   getContactProfileUsingLOGIN_NAME: profileBy('LOGIN_NAME'),
   getContactProfileUsingPHONE_NUMBER: profileBy('PHONE_NUMBER'),
   /** Without an id nobody is looked for, and nobody called back. */
-  asyncRetrieveContactProfile: preceded(gated(profiles('getContactProfile'), noProfile), (id) => !!id),
+  asyncRetrieveContactProfile: preceded(gated(profiles('getContactProfile'), { refused: asSecond }), (id) => !!id),
 
   requestCallbackInFreeState: gated(sinceApi8_1(callbacks('requestForCallBack'))),
   getCallbackRequests: gated(sinceApi8_1(callbacks('getCallBackRequests'))),
