@@ -3,7 +3,6 @@ import { serveBuddies } from './services/buddies';
 import { Conferences, serveConferences } from './services/conferences';
 import { serveConferencing } from './services/conferencing';
 import { serveContacts } from './services/contacts';
-import { serveDeviceManagement } from './services/deviceManagement';
 import { serveDirectory } from './services/directory';
 import { serveGroups } from './services/groups';
 import { serveHistory } from './services/history';
@@ -30,7 +29,7 @@ const WEB_SERVICES = [
 ];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
-const SERVICES = [serveBuddies, serveConferencing, serveConferences, serveDeviceManagement, servePersonal];
+const SERVICES = [serveBuddies, serveConferencing, serveConferences, servePersonal];
 
 /** A whole company: web services and a session server that know the same users. */
 export class Company extends CompanyServer {

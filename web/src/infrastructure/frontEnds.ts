@@ -41,6 +41,12 @@ export interface FrontEnd {
   readonly movesPhone?: boolean;
   /** The language when neither address nor account names one. */
   readonly defaultLanguage?: string;
+  /** Pictures are where the servers say that they lie. */
+  readonly keepsPhotoAddresses?: boolean;
+  /** What it learns of people isn't kept for its next start. */
+  readonly storesNobody?: boolean;
+  /** Numbers are taken as they are: nobody is asked who has them. */
+  readonly looksNoNumbersUp?: boolean;
   /** Its tests follow each login, from an empty table of participants on. */
   readonly testsLogin?: boolean;
   /** The name that logs in to the web services, where the start page doesn't give the device's. */
@@ -59,10 +65,6 @@ export interface FrontEnd {
   readonly showsVideoOfOwnStackOnly?: true;
   /** The session server gives it a SIP account for video, to guests too. */
   readonly videoProfile?: true;
-  /** How newer servers know which form of the softphone's configuration it reads. */
-  readonly fileType?: string;
-  /** Its softphone is configured by others. */
-  readonly withoutConfigurationFile?: true;
   /** Seconds between two requests that hold the web-service session open. */
   readonly keepAlivePeriod: number;
 }
@@ -80,7 +82,6 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     sipStack: 'always',
     asksForCertificates: true,
     namesSoftphone: true,
-    fileType: 'QOR_TABLET_ANDROID',
     videoCalls: 'plain',
   },
   ui_qt: {
@@ -103,7 +104,6 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     sipStack: 'always',
     asksForCertificates: true,
     hostPipe: true,
-    fileType: 'QOR_TABLET_IOS',
     videoCalls: 'plain',
     showsVideoOfOwnStackOnly: true,
   },
@@ -126,6 +126,9 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     withoutRestServices: true,
     watchesNetwork: true,
     startsWithBothChannels: true,
+    keepsPhotoAddresses: true,
+    storesNobody: true,
+    looksNoNumbersUp: true,
     defaultLanguage: 'en',
     videoProfile: true,
   },
@@ -136,6 +139,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     banner: WEB_BANNER,
     withoutRestServices: true,
     startsWithBothChannels: true,
+    looksNoNumbersUp: true,
   },
   ui_qort: {
     ...COMMON,
@@ -148,7 +152,6 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     erasesCookies: 'page',
     applicationName: 'ZOBO_DESKTOP',
     startPage: 'from the server',
-    withoutConfigurationFile: true,
   },
   ui_entry: {
     ...COMMON,

@@ -7,7 +7,6 @@ import sqlite from 'node-sqlite3-wasm';
 import { CookieJar } from 'tough-cookie';
 import { Agent, fetch } from 'undici';
 import { FetchHttpClient, failed } from './http';
-import { keyFileSealing } from './keyFile';
 import { keyValueStore } from './keyValue';
 import type {
   HostBridge,
@@ -57,7 +56,6 @@ export function nodePlatform(options: NodeOptions = {}): Platform {
     parseXml,
     openDatabase: (name) => (options.sql === false ? undefined : openDatabase(options.folder, name)),
     keyValueStore: () => (options.folder ? fileStore(options.folder) : memoryStore()),
-    sealing: keyFileSealing(options.folder),
     objectUrl: (data) => URL.createObjectURL(data),
     pictureAsPng() {
       throw new Error('Pictures can only be drawn in a web view');

@@ -1,6 +1,5 @@
 import { FetchHttpClient, failed } from './http';
 import { keyValueStore } from './keyValue';
-import { webSealing } from './sealing';
 import type {
   BrowserCookies,
   HiddenFrame,
@@ -99,7 +98,6 @@ export function webPlatform(): Platform {
       return database && sqlDatabase(database);
     },
     keyValueStore: (kind) => packagedStore(kind) ?? keyValueStore(() => localStorage),
-    sealing: webSealing(),
     objectUrl: (data) => URL.createObjectURL(data),
     pictureAsPng,
   };

@@ -7,12 +7,12 @@ import { getParam } from './config';
 import { CQORConnectMgr } from './connectionManager';
 import { CDicoManager } from './dicoManager';
 import { CLocalSipManager } from './localSipManager';
-import { pyxSoftphone } from './localSipManager/devices';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
+import { CParticipantManager } from './participantManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import { type CommunicationManager, CParticipantManager, type HistoryManager, type RoutingManager } from './standIns';
+import type { CommunicationManager, HistoryManager, ManagerAssistantManager, RoutingManager } from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
 
@@ -39,7 +39,7 @@ type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => objec
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: (root, library) => new CNativeInterface(root, library),
-  localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
+  localSipManager: (root, library) => new CLocalSipManager(root, library),
   socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
   dicoManager: (root, library) => new CDicoManager(root, library),
 };
@@ -94,7 +94,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   localSipManager!: CLocalSipManager | MockManager;
   presentationManager!: MockManager;
   supervisionManager!: MockManager;
-  managerAssistantManager!: MockManager;
+  managerAssistantManager!: ManagerAssistantManager | MockManager;
   contactListManager!: MockManager;
   huntingGroupManager!: MockManager;
   socialNetworksManager!: CSocialNetworksManager | MockManager;
@@ -295,7 +295,8 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   #usesSoftphone(): boolean {
     const { localParticipant } = this.participantManager;
     if (!localParticipant.isPyxUser()) return true;
-    if (pyxSoftphone(localParticipant)) return true;
+    const device = localParticipant.getDataOfThisDevice(localParticipant.mainDevice);
+    if (device?.type === 'SOFTPHONE' && device.subType === 'SIP_Extension') return true;
     const routing = this.startedManager('routingManager');
     return routing?.getPersonalComputerMode() === 'NOMADIC_SIP' && routing.isComputerRoutingModeSelected();
   }

@@ -18,11 +18,12 @@ async function start() {
   return { ...phone, softphone, manager, told };
 }
 
-/** Another front end, with a softphone that returns its command's name. */
+/** Another front end in the same process, with a softphone that returns its command's name. */
 async function startOther(zukAccess: string, communicationManager?: object) {
-  const frontEnd = { zukAccess, managersToStart: ['nativeInterface', 'localSipManager'] };
-  const { root } = await startMiddleware({ frontEnd });
-  // Some get their facade a little later.
+  await startMiddleware();
+  const { CQOR } = await import('../qor');
+  const root = new CQOR({ zukAccess, managersToStart: ['nativeInterface', 'localSipManager'] });
+  root.init();
   await seconds(1);
   const manager = root.localSipManager as CLocalSipManager;
   const sent: unknown[][] = [];
@@ -46,16 +47,16 @@ describe('commands', () => {
     manager.AddVideoToCall('s1', 1, 2);
     manager.BlindTransfer('s1', 'sip:5002');
     manager.SetAutoTakeCall(true);
-    manager.SendDTMF('s1', '7');
+    manager.SendDTMF('s1', '*');
     expect(softphone.commands()).toEqual([
       ['MakeAudioCall', 'sip:5001@uc.example.com', 'r1'],
       ['MakeVideoCall', 'sip:5001', 'r2'],
       ['AddVideoCall', 's1', 1, 2],
       ['ReferToAudio', 's1', 'sip:5002'],
       ['setAutoTakeCall', true],
-      ['SendDTMF', 's1', '7'],
+      ['SendDTMF', 's1', '*'],
     ]);
-    expect(host.log.join()).not.toContain('"7"');
+    expect(host.log.join()).not.toContain('"*"');
     const virtual = 'SIP_MdwSession_1';
     for (const command of ['HangupCall', 'HoldCall', 'ResumeCall'] as const) manager[command](virtual);
     manager.SendDTMF(virtual, '1');

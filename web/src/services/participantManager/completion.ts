@@ -1,0 +1,205 @@
+import { fill } from '../../infrastructure/fill';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { logger } from '../../infrastructure/logging';
+import { continued, operation } from '../../infrastructure/operation';
+import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
+import { ManagerPart } from '../managerParts';
+import type { CParticipantManager } from '.';
+import { applyProfile, isCompanyUser } from './contactProfiles';
+import { type Identity, type IdentityKind, userIdKey } from './keys';
+import { askCanonical, askDialable } from './numbers';
+import { CParticipant } from './participant';
+import type { Found } from './resolution';
+
+/** Finding out who is behind an identity. */
+export class Completion extends ManagerPart<CParticipantManager> {
+  /** Looks for a party, and announces what becomes known of him step by step. In the end the callback gets his record. */
+  @operation('ident', 'type', 'cb')
+  getZUKParticipant(ident: string, type: IdentityKind, cb?: Found): void {
+    const search = new Search(this.manager, { kind: type, text: ident }, cb);
+    if (type !== 'phoneNumber' || this.manager.isKVPhoneNumber(ident)) search.askDirectory();
+    else search.takeNumber();
+  }
+}
+
+const PROFILE_TYPES = { userid: 'EMAIL', loginName: 'LOGIN_NAME', phoneNumber: 'PHONE_NUMBER' } as const;
+
+/** One search. Whoever waits for its end hears of it once, whatever fails on the way. */
+class Search {
+  readonly #manager: CParticipantManager;
+  readonly #identity: Identity;
+  #participant: CParticipant;
+  #found: Found | undefined;
+
+  constructor(manager: CParticipantManager, identity: Identity, found: Found | undefined) {
+    this.#manager = manager;
+    this.#identity = identity;
+    this.#participant = strangerBehind(identity);
+    this.#found = found;
+  }
+
+  askDirectory(): void {
+    const { kind, text } = this.#identity;
+    const value = kind === 'userid' ? text.toLowerCase() : text;
+    const answered = continued(this.#manager, this.#step(this.#onProfile));
+    this.#manager.library.zukProtocol.asyncRetrieveContactProfile(value, PROFILE_TYPES[kind], answered);
+  }
+
+  /** The directory knows no number outside the company. */
+  takeNumber(): void {
+    this.#takeWhatIsTold('missing');
+    if (frontEnd(this.#manager.root.applicationType).looksNoNumbersUp) {
+      this.#keep();
+      this.#end();
+    } else this.#addOtherForms();
+  }
+
+  #onProfile(profile?: ContactProfile): void {
+    if (!profile) {
+      // Nobody could tell. He isn't kept, so that he is looked for again.
+      this.#takeWhatIsTold('filled');
+      this.#manager.updateIMCapabilities(this.#participant);
+      this.#announce();
+      this.#end();
+      return;
+    }
+    const isColleague = isCompanyUser(profile);
+    if (isColleague) {
+      this.#participant = new CParticipant();
+      applyProfile(this.#participant, profile, 'new');
+    }
+    this.#takeWhatIsTold('missing');
+    this.#store();
+    if (isColleague) {
+      if (this.#participant.isFavourite) this.#completeFavourite(profile);
+      this.#addAlias();
+    }
+    const { type, phoneNumber } = this.#participant;
+    if (type === 'USER' || !phoneNumber) {
+      this.#announce();
+      this.#addDialableMobile();
+    } else if (type === 'SPEED_DIAL') this.#end();
+    else this.#addOtherForms();
+  }
+
+  /** Others may have learnt something of him while he was looked for. */
+  #takeWhatIsTold(rule: 'missing' | 'filled'): void {
+    const pending = this.#manager.pendingParticipants[userIdKey(this.#identity.text)];
+    if (!pending) return;
+    const participant = this.#participant;
+    fill(participant, pending, {
+      nickname: rule,
+      imgSrc: rule,
+      firstName: rule,
+      lastName: rule,
+      canonicalNumber: rule,
+      dialableNumber: rule,
+      companyMobile: rule,
+      email: rule,
+      login: rule,
+    });
+    if (rule === 'missing' && participant.type === 'UNKNOWN' && pending.type !== 'PENDING') {
+      participant.type = pending.type;
+    }
+  }
+
+  #completeFavourite(profile: ContactProfile): void {
+    const favourite = this.#participant;
+    const changed = applyProfile(favourite, profile, 'favourite');
+    if (!changed.length) return;
+    logger.warn(this.#manager.logCategory, `The favourite ${favourite.userid} had no ${changed.join()}`);
+    const { buddies } = this.#manager.library;
+    const buddy = buddies.getUser(favourite.userid);
+    if (!buddy) return;
+    if (changed.includes('phoneNumber')) buddies.usersByOfficePhone[profile.officePhone] = buddy;
+    if (changed.includes('login')) buddies.usersByLoginName[profile.loginName] = buddy;
+  }
+
+  /** A colleague's main number or address may be another one than that by which he was looked for. */
+  #addAlias(): void {
+    const { kind, text } = this.#identity;
+    const { phoneNumber, userid } = this.#participant;
+    if (kind === 'phoneNumber' && phoneNumber && phoneNumber !== text) {
+      this.#manager.additionalNumbers[text] = phoneNumber;
+    }
+    if (kind === 'userid' && userid && userIdKey(userid) !== userIdKey(text)) {
+      this.#manager.additionalFederatedIM[userIdKey(text)] = userid;
+    }
+  }
+
+  #addDialableMobile(): void {
+    const { type, companyMobile } = this.#participant;
+    if (type !== 'USER' || !companyMobile) {
+      this.#end();
+      return;
+    }
+    const take = (number?: string) => {
+      const { phoneNumber } = this.#participant;
+      if (number) this.#participant.dialableCompanyMobile = number;
+      if (number && phoneNumber) this.#manager.additionalNumbers[number] = phoneNumber;
+      this.#keep();
+      this.#end();
+    };
+    askDialable(this.#manager, companyMobile, this.#step(take));
+  }
+
+  /** Adds the canonical form of his number, then the dialable one of that. */
+  #addOtherForms(): void {
+    const takeDialable = (number?: string) => {
+      if (number) this.#participant.dialableNumber = number;
+      this.#keep();
+      this.#end();
+    };
+    const takeCanonical = (number?: string) => {
+      if (number) this.#participant.canonicalNumber = number;
+      this.#keep();
+      const { isFavourite, canonicalNumber, dialableNumber } = this.#participant;
+      if (isFavourite || !canonicalNumber || dialableNumber) this.#end();
+      else askDialable(this.#manager, canonicalNumber, this.#step(takeDialable));
+    };
+    askCanonical(this.#manager, this.#participant.phoneNumber as string, true, this.#step(takeCanonical));
+  }
+
+  #keep(): void {
+    this.#store();
+    this.#announce();
+  }
+
+  /** A favourite's own record takes the place of the one that was made. */
+  #store(): void {
+    this.#manager.updateIMCapabilities(this.#participant);
+    this.#participant = this.#manager.storeLocalInformation(this.#participant);
+  }
+
+  #announce(): void {
+    if (this.#participant.isFavourite) return;
+    this.#manager.sendEventOfUpdatedParticipant(this.#participant, this.#identity.text, 'getZUKParticipant');
+  }
+
+  #step<A extends unknown[]>(run: (...args: A) => void): (...args: A) => void {
+    return (...args) => {
+      try {
+        run.apply(this, args);
+      } catch (error) {
+        this.#end();
+        throw error;
+      }
+    };
+  }
+
+  #end(): void {
+    const found = this.#found;
+    this.#found = undefined;
+    found?.(this.#participant);
+  }
+}
+
+/** Whoever he is, this is all that is known of him. */
+function strangerBehind({ kind, text }: Identity): CParticipant {
+  const participant = new CParticipant(text);
+  participant.userid = text;
+  if (kind === 'phoneNumber') participant.phoneNumber = text;
+  else if (kind === 'loginName') participant.login = text;
+  else if (text.includes('@')) participant.email = text;
+  return participant;
+}

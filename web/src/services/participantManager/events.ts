@@ -1,0 +1,79 @@
+import { event } from '../../infrastructure/events';
+import type { ErrorPayload } from '../errorsHandler';
+import type { LocalParticipantJson } from './localParticipant';
+import type { CNativeUser } from './nativeUser';
+import type { CParticipant, ParticipantInfo, ParticipantJson } from './participant';
+
+/** Why a party is told of: nothing for the usual reasons. */
+type From =
+  'addedFavourite' | 'updatedFavourite' | 'deletedFavourite' | 'deletedFavouriteDialable' | '_unSubscribePresence';
+
+interface Told {
+  participant: ParticipantJson | undefined;
+  from?: From;
+  requestId?: string;
+}
+
+/** What an address book has answered about a participant. */
+interface Matched {
+  participant: CParticipant;
+  requestId: string;
+  /** The host is to hear of the participant again. */
+  sendUpdateEvent: boolean;
+}
+
+interface Presences {
+  presence: { telephony: string; im: string };
+}
+
+interface PresenceError {
+  resultCode: string;
+  comment: string;
+}
+
+interface AvatarChange {
+  localParticipant: LocalParticipantJson | undefined;
+  requestId?: string;
+}
+
+export const EVENTS = {
+  onParticipantMgr_participantGet: event<[{ requestId: string; participant: ParticipantJson | undefined }]>(),
+  onParticipantMgr_newFavouriteRequest: event<[{ participant: ParticipantJson | undefined }]>(),
+  onParticipantMgr_participantAdd: event<[Told]>(),
+  onParticipantMgr_participantUpdate: event<[Told]>(),
+  /** The participant comes with his old keys beside the new ones. */
+  onParticipantMgr_participantKeysChanged: event<[{ participant: ParticipantInfo; requestId?: string }]>(),
+  onParticipantMgr_participantCompletingWithKVuser:
+    event<[{ requestId: string; isCompleted: boolean; participant?: ParticipantJson }]>(),
+  /** Without a contact the one that was known has gone. */
+  onParticipantMgr_nativeUserUpdate: event<[Matched & { nativeUser?: CNativeUser }]>(),
+  onParticipantMgr_nativeUserUpdateWithSharedNumber: event<[Matched & { sharedNativeUserList: CNativeUser[] }]>(),
+  onParticipantMgr_participantPresence:
+    event<
+      [{ participantRequested?: ParticipantInfo; presencesInfo?: Presences; error?: PresenceError; requestId?: string }]
+    >(),
+  onParticipantMgr_participantsPresence:
+    event<
+      [
+        {
+          participantsInfo: {
+            participantRequested?: ParticipantInfo;
+            participantsRequested?: ParticipantInfo[];
+            presencesInfo?: Presences;
+            error?: PresenceError;
+            requestId?: string;
+          }[];
+          requestId?: string;
+        },
+      ]
+    >(),
+  onParticipantMgr_collaborationPresence:
+    event<[{ requestId: string; participant: ParticipantInfo | undefined; presence: string | undefined }]>(),
+  onParticipantMgr_localParticipantChange:
+    event<[{ localParticipant: LocalParticipantJson | undefined; requestId?: string }]>(),
+  onParticipantMgr_localParticipantAvatarAdded: event<[AvatarChange & { addedAvatar: string }]>(),
+  onParticipantMgr_localParticipantAvatarDeleted: event<[AvatarChange & { deletedAvatar: string }]>(),
+  onParticipantMgr_localParticipantDevicesLoaded: event<[{ devicesLoaded: true }]>(),
+  onParticipantMgr_RequestSuccess: event<[{ requestId?: string }]>(),
+  onParticipantMgr_ErrorOccurred: event<[ErrorPayload]>(),
+};

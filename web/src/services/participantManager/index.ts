@@ -1,0 +1,166 @@
+import { clear, type KeyedRecord, keyedRecord } from '../../infrastructure/data';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import { CManager } from '../manager';
+import { withParts } from '../managerParts';
+import { PendingRequests } from '../pendingRequests';
+import type { CQOR } from '../qor';
+import { AccountChanges } from './account';
+import { Announcing } from './announcing';
+import { CallParty } from './callParty';
+import { Completion } from './completion';
+import { Connecting } from './connecting';
+import { EVENTS } from './events';
+import { Favourites } from './favourites';
+import { Identities } from './identities';
+import { InstantMessaging } from './imCapabilities';
+import { CLocalParticipant } from './localParticipant';
+import { CNativeUser } from './nativeUser';
+import { CParticipant } from './participant';
+import { Resolution } from './resolution';
+import { ServerData } from './serverData';
+import { StandIns } from './standIns';
+import { StoredParticipants } from './storedParticipants';
+import { Updates } from './updates';
+
+export type { LocalDevice, LocalParticipantJson, RoutingState } from './localParticipant';
+export type { ParticipantInfo, ParticipantJson, ParticipantType } from './participant';
+export { CParticipant };
+
+const parts = (manager: CParticipantManager) =>
+  [
+    new Identities(manager),
+    new Resolution(manager),
+    new StoredParticipants(manager),
+    new Updates(manager),
+    new CallParty(manager),
+    new Favourites(manager),
+    new Completion(manager),
+    new InstantMessaging(manager),
+    new Announcing(manager),
+    new ServerData(manager),
+    new AccountChanges(manager),
+    new Connecting(manager),
+    new StandIns(manager),
+  ] as const;
+
+/** Knows everybody whom the user deals with, and the user himself. */
+export class CParticipantManager extends withParts(CManager<typeof EVENTS>, parts) {
+  /** Whoever has been met, by number, by user id (`userIdKey`) and by login. Favourites aren't here. */
+  readonly participantsInfoByPhoneNumber = keyedRecord<CParticipant>();
+  readonly participantsInfoByUserid = keyedRecord<CParticipant>();
+  readonly participantsInfoByLoginName = keyedRecord<CParticipant>();
+  /** From a further number to the main one of the same person. */
+  readonly additionalNumbers = keyedRecord<string>();
+  /** From a further address (`userIdKey`) to the user id. */
+  readonly additionalFederatedIM = keyedRecord<string>();
+  /** Those who are being looked for, by what they are looked for with (`userIdKey`). */
+  readonly pendingParticipants = keyedRecord<CParticipant>();
+  /** What the address book has of them, by any of their keys. */
+  readonly nativeUsersByParticipantId = keyedRecord<CNativeUser>();
+  /** Every key of those of whom the host has been told. */
+  readonly participantAdded = keyedRecord<true>();
+  readonly pendingApiRequests = new PendingRequests(this);
+  /** None before `init`. */
+  localParticipant!: CLocalParticipant;
+  /** The user whose tables have been named. */
+  tableOwner: string | undefined;
+  #nonFavouritesTable: string | undefined;
+  #localParticipantTable: string | undefined;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'participantManager', EVENTS);
+    CParticipant.keeper = this;
+    logger.info(this.logCategory, 'Starting of Participants Manager');
+  }
+
+  protected start(): void {
+    this.localParticipant = new CLocalParticipant(this);
+    this.getInfoParticipant('anonymous');
+  }
+
+  protected override forgetUser(): void {
+    const records: KeyedRecord<unknown>[] = [
+      this.participantsInfoByPhoneNumber,
+      this.participantsInfoByUserid,
+      this.participantsInfoByLoginName,
+      this.additionalNumbers,
+      this.additionalFederatedIM,
+      this.pendingParticipants,
+      this.nativeUsersByParticipantId,
+      this.participantAdded,
+    ];
+    for (const record of records) clear(record);
+    this.pendingApiRequests.forget();
+    this.localParticipant.begin();
+    this.tableOwner = undefined;
+    this.#nonFavouritesTable = undefined;
+    this.#localParticipantTable = undefined;
+    this.getInfoParticipant('anonymous');
+  }
+
+  /** The class, for whoever makes such records of his own. */
+  CNativeUser(): typeof CNativeUser {
+    return CNativeUser;
+  }
+
+  getLocalParticipants(): KeyedRecord<CParticipant> {
+    return this.participantsInfoByPhoneNumber;
+  }
+
+  @operation({ called: true })
+  isRemoteWorker(): boolean {
+    return this.root.connectManager.isRemoteWorker();
+  }
+
+  isTestBreak(_participant: unknown): boolean {
+    return false;
+  }
+
+  /** Where the host finds a picture. Whoever works outside reaches the web services at their public address. */
+  getAbsoluteUrlPhoto(photo: string | undefined): string | undefined {
+    const { connectManager, applicationType } = this.root;
+    if (!photo || !connectManager || frontEnd(applicationType).keepsPhotoAddresses) return photo;
+    if (photo.startsWith('http')) {
+      const [inside, outside] = [connectManager.getZukUrl('private'), connectManager.getZukUrl('public')];
+      return inside && outside && connectManager.isRemoteWorker() ? photo.replace(inside, () => outside) : photo;
+    }
+    const isLocal = photo.includes('file:') || photo.includes('content:');
+    return isLocal ? photo : (connectManager.getQadUrl() ?? '') + photo;
+  }
+
+  // The user's tables
+
+  setStorageTableNameOfNonFavourites(server: string | undefined, username: string | undefined): void {
+    this.tableOwner = username;
+    this.#nonFavouritesTable = `QOR_ParticipantMgr_NonFavouritesTable_${server}_${username}`;
+  }
+
+  /** None while nobody has signed in, or a guest has. */
+  getStorageTableNameOfNonFavourites(): string | undefined {
+    const { zukProtocol } = this.library;
+    const login = zukProtocol.getUserLoginName();
+    if (!this.#nonFavouritesTable && login) {
+      this.setStorageTableNameOfNonFavourites(zukProtocol.getUrlParamDomain(), login);
+    }
+    return this.#nonFavouritesTable;
+  }
+
+  setStorageTableNameOfLocalParticipant(server: string | undefined): void {
+    this.#localParticipantTable = `QOR_ParticipantMgr_LocalParticipantTable_${server}`;
+  }
+
+  getStorageTableNameOfLocalParticipant(): string {
+    if (!this.#localParticipantTable) {
+      this.setStorageTableNameOfLocalParticipant(this.library.zukProtocol.getUrlParamDomain());
+    }
+    return this.#localParticipantTable as string;
+  }
+
+  purgeLocalStorage(username: string | undefined): void {
+    this.purgeLocalParticipant(username);
+    this.purgeLocalInformation();
+  }
+}

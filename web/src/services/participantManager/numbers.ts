@@ -1,0 +1,39 @@
+import { logger } from '../../infrastructure/logging';
+import { continued } from '../../infrastructure/operation';
+import type { NumberAnswer } from '../hostServices';
+import type { CNativeInterface } from '../nativeInterface';
+import type { CParticipantManager } from '.';
+
+/** Gets the number's other form, or nothing when there is none. */
+export type Converted = (number?: string) => void;
+
+/** Asks for the form in which a number is dialled. The answer comes later, and only to the user who is signed in now. */
+export function askDialable(manager: CParticipantManager, number: string, step: Converted): void {
+  ask(manager, 'Dialable', number, step, (numbering, answer) => numbering.makeDialable(number, answer));
+}
+
+/** Asks for the form in which numbers are kept, with the prefix that opens an outside line or without it. */
+export function askCanonical(manager: CParticipantManager, number: string, hasPrefix: boolean, step: Converted): void {
+  ask(manager, 'Canonical', number, step, (numbering, answer) => numbering.makeCanonical(number, hasPrefix, answer));
+}
+
+function ask(
+  manager: CParticipantManager,
+  form: string,
+  number: string,
+  step: Converted,
+  convert: (numbering: CNativeInterface, answer: NumberAnswer) => void,
+): void {
+  const answered = (result: string, converted?: string, error?: unknown) => {
+    const isConverted = result === 'success' && !!converted;
+    if (!isConverted) {
+      const reason = error ? `: ${JSON.stringify(error)}` : ` while asking ${form} Number for ${number}`;
+      logger.warn(manager.logCategory, `${form} Number error${reason}`);
+    }
+    step(isConverted ? converted : undefined);
+  };
+  const answer = manager.library.user.whileCurrent(continued(manager, answered));
+  const numbering = manager.root.startedManager('nativeInterface');
+  if (numbering) convert(numbering, answer);
+  else setTimeout(answer, 0, 'error');
+}

@@ -1,0 +1,187 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { Refusal } from '../../../../dev/server/webServices';
+import type { CParticipant } from './participant';
+import type { PartyIdentity } from './resolution';
+
+let al: SignedIn;
+let people: SignedIn['root']['participantManager'];
+
+beforeEach(async () => {
+  al = await startSignedIn('participantManager');
+  people = al.root.participantManager;
+  await seconds(1);
+  al.events();
+});
+
+/** What the host has heard since: each event's occurrence, with who it is about, and as what. */
+const heard = () =>
+  al.events().map(([name, data]) => {
+    const { participant = {}, ...rest } = data as { participant?: Partial<CParticipant>; requestId?: string };
+    const { userid, phoneNumber, login, type } = participant;
+    const { requestId } = rest;
+    return [name.replace('onParticipantMgr_', ''), userid ?? phoneNumber ?? login, type, requestId].filter(Boolean);
+  });
+
+const BO = 'bo@example.com';
+
+test('a party is there at once, and completed once the directory has told who it is', async () => {
+  const pending = people.getParticipant({ phoneNumber: '5001' });
+  expect(people.getParticipant({ userid: '5001' })).toBe(pending);
+  expect(heard()).toEqual([
+    ['participantAdd', '5001', 'PENDING'],
+    ['participantUpdate', '5001', 'PENDING'],
+  ]);
+  await seconds(1);
+  // Once with his profile, and once with the dialled form of his mobile.
+  expect(heard()).toEqual([
+    ['participantUpdate', BO, 'USER'],
+    ['participantUpdate', BO, 'USER'],
+  ]);
+  const bo = people.getInfoParticipant('5001');
+  expect(bo).toMatchObject({ id: '5001', firstName: 'Bo', dialableNumber: '5001', dialableCompanyMobile: '000491701' });
+  for (const text of [BO, 'BO@Example.com', 'bo', 'bo@localdomain', 'sip:5001@uc.example.com', '000491701']) {
+    expect(people.party(undefined, '', text), text).toBe(bo);
+  }
+  expect(people.party(undefined, '')).toBeUndefined();
+  expect(heard()).toEqual([]);
+  people.getParticipant({ userid: 'cy@example.com' }, 'r1');
+  expect(heard()).toEqual([
+    ['participantAdd', 'cy@example.com', 'PENDING'],
+    ['participantGet', 'cy@example.com', 'PENDING', 'r1'],
+  ]);
+  people.getParticipant({});
+  expect(al.events()).toMatchObject([
+    ['onParticipantMgr_ErrorOccurred', { labelKey: 'MISSING_PARTICIPANT_PARAMETER' }],
+  ]);
+});
+
+test('a colleague is found by what he was asked for with, and needs no phone on his desk', async () => {
+  const { people: staff, web } = al.company;
+  for (const login of ['dee', 'eva']) staff.hire(login, { officePhone: '' });
+  const [dee, eva] = ['dee@example.com', 'eva@example.com'];
+  for (const userid of [dee, eva]) people.getParticipant({ userid });
+  await seconds(1);
+  expect([dee, eva].map((userid) => people.getInfoParticipant(userid)?.id)).toEqual([dee, eva]);
+  web.soap('ZukContactProfile', 'getContactProfile', { loginName: 'bo', officePhone: '5001', email: BO });
+  for (const text of ['4711', 'Boss@example.com']) people.party(text);
+  await seconds(1);
+  const bo = people.getInfoParticipant(BO);
+  expect(bo?.type).toBe('USER');
+  expect(['4711', 'boss@example.com'].map((text) => people.getInfoParticipant(text))).toEqual([bo, bo]);
+});
+
+test('whom the directory could not tell is asked for again, and a stranger is not', async () => {
+  const { web } = al.company;
+  const answer = vi.fn((): Refusal => new Refusal('ERROR_SERVICE_UNAVAILABLE', 'later'));
+  const found = vi.fn();
+  const ask = async () => {
+    const before = answer.mock.calls.length;
+    people.getParticipant({ userid: 'Zoe@example.com' }, undefined, found);
+    await seconds(1);
+    people.party('zoe@example.com');
+    await seconds(1);
+    return answer.mock.calls.length - before;
+  };
+  web.soap('ZukContactProfile', 'getContactProfile', answer);
+  expect(await ask()).toBe(2);
+  expect(found.mock.lastCall).toMatchObject([{ type: 'UNKNOWN', userid: 'zoe@example.com' }]);
+  answer.mockReturnValue(new Refusal('ERROR_UNKNOWN_CONTACT', 'nobody'));
+  expect([await ask(), await ask()]).toEqual([1, 0]);
+  expect(people.pendingParticipants).toEqual({});
+});
+
+test.each<[name: string, asked: PartyIdentity, expected: Partial<CParticipant>, events: string[][]]>([
+  [
+    'the anonymous caller',
+    { phoneNumber: 'Anonymous' },
+    { type: 'ANONYMOUS', userid: 'anonymous', phoneNumber: 'anonymous' },
+    [
+      ['participantAdd', 'anonymous', 'ANONYMOUS'],
+      ['participantGet', 'anonymous', 'ANONYMOUS', 'r'],
+    ],
+  ],
+  [
+    'the user himself',
+    { userid: 'AL@example.com' },
+    { type: 'USER', userid: 'al@example.com', login: 'al' },
+    [['participantGet', 'al@example.com', 'USER', 'r']],
+  ],
+  [
+    'a guest of a conference',
+    { userid: 'Zoe@x.temp' },
+    { type: 'GUEST_USER', userid: 'zoe@x.temp', id: 'zoe@x.temp' },
+    [],
+  ],
+  [
+    'a SIP address elsewhere',
+    { phoneNumber: 'sip:5001@other.example.com', type: 'EXTERNAL', nickname: 'Bob' },
+    { type: 'EXTERNAL_PUBLIC', userid: 'sip:5001@other.example.com', nickname: 'Bob' },
+    [
+      ['participantAdd', 'sip:5001@other.example.com', 'EXTERNAL_PUBLIC'],
+      ['participantGet', 'sip:5001@other.example.com', 'EXTERNAL_PUBLIC', 'r'],
+    ],
+  ],
+  [
+    'a conference bridge',
+    { phoneNumber: '5900' },
+    { type: 'SERVICE', userid: '5900', canonicalNumber: '5900', lastName: '' },
+    [
+      ['participantAdd', '5900', 'SERVICE'],
+      ['participantUpdate', '5900', 'SERVICE'],
+      ['participantGet', '5900', 'SERVICE', 'r'],
+    ],
+  ],
+])('%s is known without asking anybody', (_name, asked, expected, events) => {
+  const bridge = { phone: '5900', format: 'PHONE', name: 'Paris', language: 'fr' } as const;
+  al.root.systemManager.systemParameters.invitationPhones = [bridge];
+  expect(people.getParticipant(asked, 'r')).toMatchObject(expected);
+  expect(heard()).toEqual(events);
+});
+
+test('nothing is left for another user, and everything comes back with the first', async () => {
+  for (const text of ['5001', '0891234567', 'Zoe@x.temp', 'sip:1@other.example.com']) people.party(text);
+  await seconds(1);
+  const { participantsInfoByPhoneNumber: byNumber, participantsInfoByUserid: byUserId, localParticipant } = people;
+  const bo = { ...people.getInfoParticipant('5001'), wasUsed: undefined };
+  const known = Object.keys(byUserId);
+  expect(known).toHaveLength(5);
+  const change = async (user: string) => {
+    al.root.connectManager.logout();
+    await seconds(1);
+    await logIn(al.root, user);
+  };
+  await change('cy');
+  expect([Object.keys(byNumber), Object.keys(byUserId), people.additionalNumbers]).toEqual([
+    ['anonymous'],
+    ['anonymous'],
+    {},
+  ]);
+  expect(people.localParticipant).toBe(localParticipant);
+  expect(localParticipant).toMatchObject({ participant: { userid: 'cy@example.com' }, mainDevice: 'desk3' });
+  al.events();
+  people.party('5001');
+  expect(heard()).toHaveLength(2);
+  await change('al');
+  expect(Object.keys(byUserId).sort()).toEqual(known.filter((userid) => !userid.endsWith('.temp')).sort());
+  const { collaborationId: _, ...stored } = bo;
+  expect(people.getInfoParticipant('5001')).toMatchObject({ ...stored, imCapabilities: { imMain: BO } });
+});
+
+test('what others learn of somebody is added to his record, and told once', async () => {
+  people.party('0891234567');
+  await seconds(1);
+  al.events();
+  const learn = (info: object) => {
+    people.updateParticipant({ phoneNumber: '0891234567', ...info }, 'phoneNumber');
+    return heard().length;
+  };
+  const news = { firstName: 'Ann', lastName: 'Lee', type: 'EXTERNAL', displayName: 'Ann L.' };
+  expect([learn(news), learn(news), learn({ type: 'UNKNOWN', firstName: '', lastName: '089 123' })]).toEqual([1, 0, 0]);
+  const ann = people.getInfoParticipant('0891234567');
+  expect(ann).toMatchObject({ firstName: 'Ann', lastName: 'Lee', type: 'EXTERNAL', nickname: 'Ann L.', imgSrc: '' });
+  expect(people.updatePhoto({ userid: '0891234567', avatar: '/ann.png' })).toBe(ann);
+  expect(al.events()[0]).toMatchObject({ 1: { participant: { imgSrc: 'https://uc.example.com/ann.png' } } });
+  people.updateParticipant({ userid: 'al@example.com', firstName: 'X' }, 'userid');
+  expect(people.localParticipant.participant?.firstName).toBe('Al');
+});
