@@ -3,6 +3,7 @@ import { serveBuddies } from './services/buddies';
 import { Conferences, serveConferences } from './services/conferences';
 import { serveConferencing } from './services/conferencing';
 import { serveContacts } from './services/contacts';
+import { serveDeferredMessages } from './services/deferredMessages';
 import { serveDirectory } from './services/directory';
 import { serveGroups } from './services/groups';
 import { serveHistory } from './services/history';
@@ -29,7 +30,7 @@ const WEB_SERVICES = [
 ];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
-const SERVICES = [serveBuddies, serveConferencing, serveConferences, servePersonal];
+const SERVICES = [serveBuddies, serveConferencing, serveConferences, serveDeferredMessages, servePersonal];
 
 /** A whole company: web services and a session server that know the same users. */
 export class Company extends CompanyServer {

@@ -8,6 +8,7 @@ import { CDebug } from './debug';
 import { CJebEventsDispatcher } from './jebEvents';
 import { CLocalUser } from './localUser';
 import { type CQORLogger, type LogOptions, logger } from './logging';
+import { CMessageList } from './messages';
 import { messageOf } from './operation';
 import { CLoginManager, CQORServer } from './server';
 import { SignedInUser } from './signedInUser';
@@ -51,6 +52,8 @@ export class CCoreLibrary {
   readonly conferences: CConferenceList;
   readonly recordings: CConferenceList;
   readonly broadcast: CBroadcastList;
+  /** Those that have waited for the user. */
+  readonly messages: CMessageList;
   readonly clientMessage: CClientMessage;
   readonly localStorage: CStorage;
   readonly communicationsLog: CCommunicationsLog;
@@ -75,6 +78,7 @@ export class CCoreLibrary {
     this.conferences = new CConferenceList(this.server, CONFERENCE_TYPES, cache);
     this.recordings = new CConferenceList(this.server, ['recording'], cache);
     this.broadcast = new CBroadcastList(this.server);
+    this.messages = new CMessageList(this.server);
     this.clientMessage = new CClientMessage(this.server);
     this.localStorage = getStorage(localStorageType);
     this.communicationsLog = new CCommunicationsLog(this);

@@ -77,6 +77,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   logger: CCoreLibrary['logger'] | undefined;
   debug: CCoreLibrary['debug'] | undefined;
   server: CCoreLibrary['server'] | undefined;
+  messages: CCoreLibrary['messages'] | undefined;
   enableLibLogging: CCoreLibrary['enableLibLogging'] | undefined;
   restoreFromCache: CCoreLibrary['restoreFromCache'] | undefined;
 
@@ -165,6 +166,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
       this.logger = library.logger;
       this.debug = library.debug;
       this.server = library.server;
+      this.messages = library.messages;
       this.enableLibLogging = library.enableLibLogging.bind(library);
       this.restoreFromCache = library.restoreFromCache.bind(library);
     } catch (error) {
