@@ -19,15 +19,7 @@ import { PRIVATE, WebServices } from './webServices';
 const KEEP_ALIVE = 120;
 
 /** The services that are only asked over the web services. */
-const WEB_SERVICES = [
-  serveContacts,
-  serveDirectory,
-  serveGroups,
-  serveRouting,
-  serveTelephony,
-  serveUsers,
-  serveVoicemail,
-];
+const WEB_SERVICES = [serveDirectory, serveGroups, serveRouting, serveTelephony, serveUsers, serveVoicemail];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
 const SERVICES = [serveBuddies, serveConferencing, serveConferences, serveDeferredMessages, servePersonal];
@@ -45,13 +37,14 @@ export class Company extends CompanyServer {
   constructor(options?: ConstructorParameters<typeof WebServices>[1]) {
     super();
     this.web = new WebServices(this, options);
+    this.session = new SessionServer(this);
     for (const serve of WEB_SERVICES) serve(this.web);
+    serveContacts(this.web, this.session);
     // Nobody has called yet.
     serveHistory(this.web, []);
     this.web.soap('ZukTelephony', 'getTelephonicState');
     this.web.rest('GET', '/1.0/state', { calls: [] });
 
-    this.session = new SessionServer(this);
     this.session.welcome(() => [line('SetSystemPreferences', 'max_im_length=2000')]);
     this.session.identify = (command) => this.#identify(command);
     const openPipe = this.session.answerOf('open_server_interface');

@@ -1,7 +1,9 @@
-import { find, flag, list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
+import { find, flag, list, text } from '../../../web/src/infrastructure/xmlReader';
 import { el } from '../../../web/src/infrastructure/xmlWriter';
 import { BO, type Profile } from '../people';
+import type { SessionServer } from '../sessionServer';
 import { Refusal, type WebServices } from '../webServices';
+import { serveContactLists } from './contactLists';
 
 /** Which of a person's identifiers a contact is named by. */
 const ID_TYPES: Readonly<Record<string, keyof Profile>> = {
@@ -12,10 +14,10 @@ const ID_TYPES: Readonly<Record<string, keyof Profile>> = {
 };
 
 /** Numbers, and the small services around a user's contacts. */
-export function serveContacts(services: WebServices): void {
+export function serveContacts(services: WebServices, session?: SessionServer): void {
   serveNumbers(services);
   serveCallBackRequests(services);
-  serveContactLists(services);
+  serveContactLists(services, session);
   serveAssistants(services);
   services.soap('ZukEventSummary', 'getEventSummary', {
     missedCallsNb: '2',
@@ -90,30 +92,6 @@ function serveCallBackRequests(services: WebServices): void {
   });
   serve('deleteAllCallBackRequests', () => {
     requests = [];
-    return undefined;
-  });
-}
-
-function serveContactLists(services: WebServices): void {
-  const lists = new Map([['private', ['5001', '5002']]]);
-  const answer = (names: Iterable<string>) =>
-    [...names].map((name) =>
-      el('contactList', [
-        el('name', name),
-        ...(lists.get(name) ?? []).map((phoneNumber) => el('contact', { phoneNumber })),
-      ]),
-    );
-  services.soap('ZukContactList', 'getContactLists', () => answer(lists.keys()));
-  services.soap('ZukContactList', 'getContactList', ({ body }) => {
-    const name = text('listName')(body);
-    return lists.has(name) ? answer([name]) : new Refusal('ERROR_UNKNOWN_LIST', `There is no list ${name}`);
-  });
-  services.soap('ZukContactList', 'setContactList', ({ body }) => {
-    lists.set(text('name')(body), list('phoneNumber', textOf)(body));
-    return undefined;
-  });
-  services.soap('ZukContactList', 'removeContactList', ({ body }) => {
-    lists.delete(text('listName')(body));
     return undefined;
   });
 }

@@ -5,6 +5,7 @@ import { logger } from '../infrastructure/logging';
 import { guard, messageOf, operation } from '../infrastructure/operation';
 import { getParam } from './config';
 import { CQORConnectMgr } from './connectionManager';
+import { CContactListManager } from './contactListManager';
 import { CDicoManager } from './dicoManager';
 import { CLocalSipManager } from './localSipManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
@@ -40,6 +41,7 @@ type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => objec
 const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library) => new CLocalSipManager(root, library),
+  contactListManager: (root, library) => new CContactListManager(root, library),
   socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
   dicoManager: (root, library) => new CDicoManager(root, library),
 };
@@ -96,7 +98,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   presentationManager!: MockManager;
   supervisionManager!: MockManager;
   managerAssistantManager!: ManagerAssistantManager | MockManager;
-  contactListManager!: MockManager;
+  contactListManager!: CContactListManager | MockManager;
   huntingGroupManager!: MockManager;
   socialNetworksManager!: CSocialNetworksManager | MockManager;
   webRTCManager!: MockManager;

@@ -1,0 +1,161 @@
+import { currentCall } from '../../infrastructure/calls';
+import { clear, keyedRecord } from '../../infrastructure/data';
+import { event } from '../../infrastructure/events';
+import type { JebEvents, PushedContactList } from '../../infrastructure/jebEvents';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import type { AnsweredErrorFirst } from '../../infrastructure/outcome';
+import type { ContactLists } from '../../infrastructure/ZUK/ZUKContactList';
+import type { ErrorPayload } from '../errorsHandler';
+import { CManager } from '../manager';
+import type { CQOR } from '../qor';
+
+interface Numbers {
+  phoneNumbers: string[];
+}
+interface Named {
+  /** As the server names it. */
+  contactListName: string;
+}
+interface Told extends Numbers {
+  name?: string;
+  /** Of the request that this answers. */
+  requestId?: string;
+}
+
+const EVENTS = {
+  onContactListMgr_whiteListDeleted: event<[{ name: string }]>(),
+  onContactListMgr_contactListDeleted: event<[{ name: string }]>(),
+  onContactListMgr_whiteListUpdated: event<[Told]>(),
+  onContactListMgr_contactListUpdated: event<[Told]>(),
+  onContactListMgr_contactListsUpdated: event<[{ contactList: (Numbers & { name: string })[]; requestId?: string }]>(),
+  onContactListMgr_whiteListCreated: event<[Told]>(),
+  onContactListMgr_contactListCreated: event<[Told]>(),
+  onContactListMgr_operationSuccess: event<[{ operation: 'setContactList' | 'removeContactList' }]>(),
+  onContactListMgr_ErrorOccurred: event<[ErrorPayload]>(),
+};
+
+/** What the host and the server call the list that has operations and events of its own. */
+const WHITELIST = 'WhiteList';
+const WHITECONTACTLIST = 'private';
+
+const kindOf = (name: string) => (name === WHITECONTACTLIST ? 'whiteList' : 'contactList');
+const hostNameOf = (name: string) => (name === WHITECONTACTLIST ? WHITELIST : name);
+
+/** The user's named lists of phone numbers, which the server keeps. */
+export class CContactListManager extends CManager<typeof EVENTS> {
+  /** By the server's names: the lists that it has told of, and not yet taken back. */
+  readonly myContactLists = keyedRecord<true>();
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'contactListManager', EVENTS);
+  }
+
+  protected start(): void {
+    this.followConnection(() => this.reportReady(true), undefined, { report: 'event' });
+    const hear = <K extends `onContactList${string}` & keyof JebEvents>(
+      event: K,
+      step: (...args: JebEvents[K]) => void,
+    ) => this.library.jebEvents.subscribe(this, event, this.handler(event, step, { report: 'log' }));
+    hear('onContactListCreated', (list) => this.#treatEventModifyAndCreated(list));
+    hear('onContactListModified', (list) => this.#treatEventModifyAndCreated(list));
+    hear('onContactListRemoved', ({ loginName, contactListName }) => {
+      if (!this.#isOwn(loginName)) return;
+      delete this.myContactLists[contactListName];
+      this.announce(`onContactListMgr_${kindOf(contactListName)}Deleted`, [{ name: hostNameOf(contactListName) }]);
+    });
+  }
+
+  protected override forgetUser(): void {
+    clear(this.myContactLists);
+  }
+
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  setWhiteList(jsonObj: Partial<Numbers> | undefined, requestId?: string): void {
+    const phoneNumbers = jsonObj?.phoneNumbers;
+    if (!phoneNumbers?.length) {
+      const comment = "setContactList() : JSON object doesn't contain contactList key.";
+      this.refuse('MISSING_CONTACTLISTNUMBERS_IN_CONTACTLIST', comment);
+    }
+    this.setContactList({ contactListName: WHITECONTACTLIST, phoneNumbers }, requestId);
+  }
+
+  /** Creates the list, or replaces its numbers. */
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  setContactList(jsonObj: Partial<Numbers & Named> | undefined, _requestId?: string): void {
+    const { contactListName, phoneNumbers } = jsonObj ?? {};
+    if (!contactListName) this.refuse('MISSING_CONTACTLISTNAME_IN_CONTACTLIST');
+    if (!phoneNumbers?.length) {
+      const comment = "setContactList() : JSON object doesn't contain phoneNumbers keys.";
+      this.refuse('MISSING_PHONENUMBERS_IN_CONTACTLIST', comment);
+    }
+    const answered = this.#answered('onSetContactListResponse', () => this.#succeed('setContactList'));
+    this.library.zukProtocol.setContactList(contactListName, phoneNumbers, answered);
+  }
+
+  @operation({ names: ['requestId'], called: true })
+  getWhiteList(requestId?: string): void {
+    this.getContactList({ contactListName: WHITECONTACTLIST }, requestId);
+  }
+
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  getContactList(jsonObj: Partial<Named> | undefined, requestId?: string): void {
+    const contactListName = jsonObj?.contactListName;
+    if (!contactListName) {
+      const comment = "getContactList() : JSON object doesn't contain contactList name.";
+      this.refuse('MISSING_CONTACTLISTNAME_IN_CONTACTLIST', comment);
+    }
+    if (contactListName === WHITELIST) logger.info(this.logCategory, 'getWhiteList should be used for the white list');
+    const answered = this.#answered('onGetContactListResponse', (lists: ContactLists) => {
+      const [name, phoneNumbers = []] = [...lists].at(-1) ?? [];
+      const list = { phoneNumbers, name: name && hostNameOf(name), requestId };
+      this.announce(`onContactListMgr_${kindOf(contactListName)}Updated`, [list]);
+    });
+    this.library.zukProtocol.getContactList(contactListName, answered);
+  }
+
+  /** Here every list has the server's name. */
+  @operation({ names: ['requestId'], called: true })
+  getContactLists(requestId?: string): void {
+    const answered = this.#answered('onGetContactListResponse', (lists: ContactLists) => {
+      const contactList = Array.from(lists, ([name, phoneNumbers]) => ({ name, phoneNumbers }));
+      this.announce('onContactListMgr_contactListsUpdated', [{ contactList, requestId }]);
+    });
+    this.library.zukProtocol.getContactLists(answered);
+  }
+
+  @operation({ names: ['requestId'], called: true })
+  removeWhiteList(requestId?: string): void {
+    this.removeContactList({ contactListName: WHITECONTACTLIST }, requestId);
+  }
+
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  removeContactList({ contactListName }: Named, _requestId?: string): void {
+    const answered = this.#answered('onRemoveContactListContactListResponse', () => this.#succeed('removeContactList'));
+    this.library.zukProtocol.removeContactList(contactListName, answered);
+  }
+
+  /** The callback for the running operation's question. An error record names the answer that brought the error. */
+  #answered<T = string>(answer: string, step: (value: T) => void): AnsweredErrorFirst<T> {
+    const comment = `${currentCall()?.name} callback : error on ${answer}`;
+    return this.answered({ service: 'ZUKContactList', comment }, step);
+  }
+
+  #succeed(operation: 'setContactList' | 'removeContactList'): void {
+    this.announce('onContactListMgr_operationSuccess', [{ operation }]);
+  }
+
+  /** A list is new when nothing has been heard of it yet: the server may say so or not. */
+  #treatEventModifyAndCreated({ loginName, contactListName, phoneNumbers }: PushedContactList): void {
+    if (!this.#isOwn(loginName)) return;
+    const change = this.myContactLists[contactListName] ? 'Updated' : 'Created';
+    this.myContactLists[contactListName] = true;
+    const list = { phoneNumbers, name: hostNameOf(contactListName) };
+    this.announce(`onContactListMgr_${kindOf(contactListName)}${change}`, [list]);
+  }
+
+  #isOwn(loginName: string): boolean {
+    return loginName === this.root.participantManager.localParticipant.participant?.login;
+  }
+}
