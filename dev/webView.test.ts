@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import type { CDicoManager } from '../web/src/services/dicoManager';
+import type { CNewsReaderManager } from '../web/src/services/newsReaderManager';
 import type { CQOR } from '../web/src/services/qor';
 import { buildWeb } from './build.js';
 import { addHost, findChromium, launchAppView, launchChromium, openStartDocument } from './chromium';
@@ -86,7 +87,7 @@ describe.skipIf(!executable)('in a real web view', () => {
     expect(unreadable).toMatch(/^This web view can't run the middleware: .*SyntaxError.*Chrome\/\d+/);
   });
 
-  test("a front end translates its page with texts from the app's own files, as text", async () => {
+  test('a front end gets texts from the files beside it, and of others only what markup says', async () => {
     const context = await launchAppView(executable as string);
     onTestFinished(() => context.close());
     const folder = mkdtempSync(join(tmpdir(), 'app-'));
@@ -97,23 +98,36 @@ describe.skipIf(!executable)('in a real web view', () => {
     const page = await context.newPage();
     await openStartDocument(browser, pathToFileURL(join(folder, 'index.html')).href, page);
     const shown = await page.evaluate(async () => {
+      const description = '&lt;img src="x"&gt;&lt;p&gt;Caf%E9 &amp;amp; bar';
+      const item = `<item><enclosure url="jpg"/><description>${description}</description></item>`;
       const Root = QORGap.getRoot().constructor as typeof CQOR;
-      const root = new Root({ zukAccess: 'ui_desktop', managersToStart: ['dicoManager'] });
+      const root = new Root({
+        zukAccess: 'ui_desktop',
+        managersToStart: ['dicoManager', 'newsReaderMgr'],
+        newsFeeds: { 'Le Monde': `data:text/xml,<?xml version="1.0" encoding="ISO-8859-1"?><rss>${item}</rss>` },
+      });
       await new Promise<void>((ready) => {
         root.subscribe(null, 'onQOR_MiddlewareReady', () => ready());
         root.init();
       });
-      const { i18n } = root.dicoManager as CDicoManager;
       const marked = '<i class="_I18N_">hello</i><i class="_I18N_">else</i>';
       document.body.innerHTML = `<p>${marked}</p><div>${marked}</div>`;
+      const { i18n } = root.dicoManager as CDicoManager;
       await new Promise((changed) => {
         i18n.subscribe(null, 'onI18NLangChanged', changed);
         i18n.setLang('en');
       });
       i18n.modifyStrings('p, h1');
-      return Array.from(document.querySelectorAll('i'), (element) => element.textContent);
+      const reader = root.newsReaderMgr as CNewsReaderManager;
+      const news = await new Promise<string[]>((received) => {
+        reader.subscribe(null, 'onNewsReaderMgr_newsReceived', (result) =>
+          received(result.news.map((one) => one.description)),
+        );
+        reader.loadRecentNews(['Le Monde']);
+      });
+      return [...Array.from(document.querySelectorAll('i'), (element) => element.textContent), ...news];
     });
-    expect(shown).toEqual(['<b>Hello</b>', 'else', 'hello', 'else']);
+    expect(shown).toEqual(['<b>Hello</b>', 'else', 'hello', 'else', 'Café & bar']);
   });
 
   test.each([

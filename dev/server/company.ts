@@ -1,5 +1,6 @@
 import { CompanyServer } from '.';
 import { serveBuddies } from './services/buddies';
+import { serveClientMessages } from './services/clientMessages';
 import { Conferences, serveConferences } from './services/conferences';
 import { serveConferencing } from './services/conferencing';
 import { serveContacts } from './services/contacts';
@@ -22,7 +23,14 @@ const KEEP_ALIVE = 120;
 const WEB_SERVICES = [serveDirectory, serveGroups, serveRouting, serveTelephony, serveUsers, serveVoicemail];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
-const SERVICES = [serveBuddies, serveConferencing, serveConferences, serveDeferredMessages, servePersonal];
+const SERVICES = [
+  serveBuddies,
+  serveConferencing,
+  serveConferences,
+  serveDeferredMessages,
+  servePersonal,
+  serveClientMessages,
+];
 
 /** A whole company: web services and a session server that know the same users. */
 export class Company extends CompanyServer {

@@ -25,7 +25,7 @@ export function toMilliseconds(time: number): string {
   return `${lastText}.${digits(time - second * 1000, 3)}`;
 }
 
-/** Milliseconds since 1970 of an ISO 8601 text; 0 when it tells no time. */
+/** Milliseconds since 1970 of an ISO 8601 or RFC 822 text; 0 when it tells no time. */
 export function readTime(text: string | undefined): number {
   return Date.parse(text ?? '') || 0;
 }

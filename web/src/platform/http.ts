@@ -94,10 +94,13 @@ async function readWhileItGrows(body: ReadableStream<Uint8Array>, onText: (piece
   }
 }
 
+/** Where the header names no character set, XML may do so itself, in characters that every set has. */
 function decode(bytes: ArrayBuffer, contentType: string | null): string {
-  const charset = /charset\s*=\s*"?([\w-]+)/i.exec(contentType ?? '')?.[1];
+  const start = String.fromCharCode(...new Uint8Array(bytes.slice(0, 100)));
+  const charset =
+    /charset\s*=\s*"?([\w-]+)/i.exec(contentType ?? '') ?? /^<\?xml[^>]*\sencoding\s*=\s*["']([\w-]+)/.exec(start);
   try {
-    return new TextDecoder(charset).decode(bytes);
+    return new TextDecoder(charset?.[1]).decode(bytes);
   } catch {
     return new TextDecoder().decode(bytes);
   }

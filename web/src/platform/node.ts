@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { DOMParser } from '@xmldom/xmldom';
 import makeFetchCookie from 'fetch-cookie';
 import sqlite from 'node-sqlite3-wasm';
+import { type DefaultTreeAdapterTypes, parseFragment } from 'parse5';
 import { CookieJar } from 'tough-cookie';
 import { Agent, fetch } from 'undici';
 import { FetchHttpClient, failed } from './http';
@@ -54,6 +55,7 @@ export function nodePlatform(options: NodeOptions = {}): Platform {
       elements: () => [],
     },
     parseXml,
+    textOfHtml: (html) => textOf(parseFragment(html)),
     openDatabase: (name) => (options.sql === false ? undefined : openDatabase(options.folder, name)),
     keyValueStore: () => (options.folder ? fileStore(options.folder) : memoryStore()),
     objectUrl: (data) => URL.createObjectURL(data),
@@ -97,6 +99,11 @@ export function parseXml(text: string): ParsedXml {
     report.documentElement?.appendChild(report.createTextNode(error));
     return { document: report as unknown as XmlDocument, error };
   }
+}
+
+function textOf(node: DefaultTreeAdapterTypes.Node): string {
+  if ('childNodes' in node) return node.childNodes.map(textOf).join('');
+  return node.nodeName === '#text' ? (node as DefaultTreeAdapterTypes.TextNode).value : '';
 }
 
 function openDatabase(folder: string | undefined, name: string): SqlDatabase {

@@ -5,6 +5,8 @@ export interface Platform {
   /** The native part of the app; none when the page runs outside one. */
   readonly host: HostBridge | undefined;
   parseXml(text: string): ParsedXml;
+  /** What a piece of HTML says without its markup. Nothing that it refers to is loaded or run. */
+  textOfHtml(html: string): string;
   /** The engine's SQL database, or none; a failure to open it is thrown. */
   openDatabase(name: string, version: string, description: string, size: number): SqlDatabase | undefined;
   keyValueStore(kind: string | undefined): KeyValueStore;

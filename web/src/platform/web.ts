@@ -93,6 +93,7 @@ export function webPlatform(): Platform {
       elements: (selector) => document.querySelectorAll(selector),
     },
     parseXml,
+    textOfHtml,
     openDatabase(name, version, description, size) {
       const database = globals.openDatabase?.(name, version, description, size);
       return database && sqlDatabase(database);
@@ -138,6 +139,13 @@ function parseXml(text: string): ParsedXml {
   const report = parse('<parsererror/>');
   report.documentElement.textContent = error;
   return { document: report, error };
+}
+
+function textOfHtml(html: string): string {
+  // What stands in a template is no part of the page.
+  const template = document.createElement('template');
+  template.innerHTML = html;
+  return template.content.textContent ?? '';
 }
 
 function sqlDatabase(database: WebSqlDatabase): SqlDatabase {

@@ -11,11 +11,13 @@ import { CLocalSipManager } from './localSipManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
+import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
 import type { CommunicationManager, HistoryManager, ManagerAssistantManager, RoutingManager } from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
+import { CWebRTCMgr } from './webRTCManager';
 
 export interface StartParameters {
   /** The front end's application type. */
@@ -33,6 +35,8 @@ export interface StartParameters {
   cache?: LibraryParameters['cache'];
   /** For the social-network manager: without them all that it is asked fails. */
   twitter?: TwitterCredentials;
+  /** For the news reader: a source without an address has no news. */
+  newsFeeds?: NewsFeeds;
 }
 
 type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => object;
@@ -43,7 +47,9 @@ const UNITS: Partial<Record<string, Unit>> = {
   localSipManager: (root, library) => new CLocalSipManager(root, library),
   contactListManager: (root, library) => new CContactListManager(root, library),
   socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
+  webRTCManager: (root, library) => new CWebRTCMgr(root, library),
   dicoManager: (root, library) => new CDicoManager(root, library),
+  newsReaderMgr: (root, library, { newsFeeds }) => new CNewsReaderManager(root, library, newsFeeds),
 };
 
 const EVENTS = { onQOR_MiddlewareReady: event() };
@@ -101,9 +107,9 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   contactListManager!: CContactListManager | MockManager;
   huntingGroupManager!: MockManager;
   socialNetworksManager!: CSocialNetworksManager | MockManager;
-  webRTCManager!: MockManager;
+  webRTCManager!: CWebRTCMgr | MockManager;
   dicoManager!: CDicoManager | MockManager;
-  newsReaderMgr!: MockManager;
+  newsReaderMgr!: CNewsReaderManager | MockManager;
   nativeApp!: MockManager;
   readonly #start: StartParameters;
   readonly #traits: FrontEnd;

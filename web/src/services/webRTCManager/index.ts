@@ -1,0 +1,50 @@
+import type { ClientData, ClientMessage } from '../../infrastructure/clientMessage';
+import { event } from '../../infrastructure/events';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import { maskData } from '../../infrastructure/secrets';
+import { CManager } from '../manager';
+import type { CParticipant } from '../participantManager';
+import type { CQOR } from '../qor';
+
+const EVENTS = {
+  onWebRTCMgr_newClientMessage: event<[{ sender: CParticipant | string; message: ClientData }]>(),
+};
+
+/** Marks the messages between clients that carry such data. */
+const HEADER = 'webRTCManager';
+
+/** Carries data between the front ends of different users, for their WebRTC connections. It reads nothing of them. */
+export class CWebRTCMgr extends CManager<typeof EVENTS> {
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'webRTCManager', EVENTS);
+  }
+
+  /** Data are let through from the first conversation on. */
+  protected start(): void {
+    this.followConnection(() => this.reportReady(true));
+    const { conversations, clientMessage } = this.library;
+    const listen = this.handler('onNewConversation', () => {
+      conversations.unsubscribe('onNewConversation', id);
+      clientMessage.follow(HEADER, (message) => this.#receive(message));
+    });
+    const id = conversations.subscribe(this, 'onNewConversation', listen);
+  }
+
+  /** Sends data to users, named by their user ids. */
+  @operation('jsonObj', 'requestId')
+  sendWebRtcData(jsonObj: { data: object; recips: readonly string[] }, requestId?: string): void {
+    const described = () => JSON.stringify(maskData(jsonObj.data, true));
+    logger.info(this.logCategory, () => `WebTRCMgr_API::sendWebRtcData() with data =${described()}`);
+    const data = Object.assign(jsonObj.data, { header: HEADER });
+    this.library.clientMessage.send({ data, recips: jsonObj.recips }, requestId);
+  }
+
+  #receive({ sender: userid, data: message }: ClientMessage): void {
+    const sender = this.root.participantManager.getParticipant({ userid }) ?? userid;
+    const data = { sender, message };
+    const event = 'onWebRTCMgr_newClientMessage';
+    this.announce(event, [data], () => `WebTRCMgr_EVENT::${event}: ${JSON.stringify(maskData(data, true))}`);
+  }
+}
