@@ -96,12 +96,7 @@ export class CCoreLibrary {
       this.server.setKeepAlive(keepAliveQad);
       this.server.evalAllowed = localStorageType !== 'chromeapp';
       this.zukProtocol = zukProtocolOverride ?? new CZUKProtocol({ ui_type: uiType, user: this.user });
-      this.buddies = new CUserList(this.server, {
-        isFromServer: true,
-        cache,
-        store: this.localStorage,
-        user: this.user,
-      });
+      this.buddies = new CUserList(this.server, { isFromServer: true, cache, store: this.localStorage });
       this.buddies.initLocalStorage(purgeStorage);
       this.conversations = new CConversationManager(this.server, this.buddies, this.zukProtocol);
       this.zukProtocol.createZukCore();

@@ -34,6 +34,18 @@ export class Ending {
   }
 }
 
+/** Where the data model logs: its lines put brackets behind an operation's name. */
+const { contacts, conversation, im, documents, conferences, Messages, communicationsLog } = logger.Category;
+const DATA_MODEL: readonly unknown[] = [
+  contacts,
+  conversation,
+  im,
+  documents,
+  conferences,
+  Messages,
+  communicationsLog,
+];
+
 type Method<T, A extends unknown[], R> = (this: T, ...args: A) => R;
 
 /** Puts the frame around a method. Texts alone name its parameters; a failure then goes out as the manager's error event. */
@@ -142,7 +154,8 @@ function report(self: Framed | undefined, failure: Failure): void {
     self.operationFailed(failure);
     return;
   }
-  const place = call.options.text ?? `!!! CATCH ERROR in ${self?.logName ?? self?.constructor.name}::${call.name} : `;
+  const name = call.name + (DATA_MODEL.includes(self?.logCategory) ? '()' : '');
+  const place = call.options.text ?? `!!! CATCH ERROR in ${self?.logName ?? self?.constructor.name}::${name} : `;
   logger.error(self?.logCategory, place + message);
 }
 

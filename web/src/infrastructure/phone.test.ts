@@ -28,7 +28,7 @@ test('the first rule that accepts a number rewrites it', () => {
   expect(['91', '+33'].map((number) => rules.apply(number))).toEqual(['1', undefined]);
 });
 
-const ANSWER = `<r><rules><match>/^a/</match><replace>b</replace><match>/(/</match><replace>x</replace>
+const ANSWER = `<r><message type="error" code="1600"/><rules><match>/^a/</match><replace>b</replace><match>/(/</match><replace>x</replace>
   <match>/^c&amp;/</match><replace/></rules></r>`;
 
 test('rules are asked for until some are there, and whoever waits always hears', () => {

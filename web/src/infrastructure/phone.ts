@@ -60,7 +60,7 @@ export class CPhoneRules {
     }
     askConferencing(this.#server, 'bix', { settings: 'global;phone' }, rulesIn, (answer) => {
       // The pipe may have brought newer ones meanwhile.
-      if (answer.outcome === 'data' && !this.isLoaded()) this.#rules = answer.data;
+      if ('data' in answer && answer.data && !this.isLoaded()) this.#rules = answer.data;
       callback(this);
     });
   }

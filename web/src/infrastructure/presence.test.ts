@@ -33,8 +33,8 @@ test('the signed-in user sets his presence on the server, and his filters for ot
   expect([own.getPresence('_user'), own.filters, other.getPresence('_user')]).toEqual([undefined, {}, undefined]);
   const refusals = host.log.filter((line) => line.includes('CATCH ERROR in CPresence::'));
   expect(refusals).toHaveLength(2);
-  expect(refusals[0]).toContain("setPresence : Can't set presence for a contact");
-  expect(refusals[1]).toContain("setFilters : Can't set filters for logged-in user");
+  expect(refusals[0]).toContain("setPresence() : Can't set presence for a contact");
+  expect(refusals[1]).toContain("setFilters() : Can't set filters for logged-in user");
 });
 
 test('without a server it keeps what it is given, and copies it', () => {

@@ -4,6 +4,7 @@ import { aliasWithPhone, avatarIn, joinAliases, joinList, splitAlias, splitList,
 
 test.each([
   [statusIn('a<status>b</status>c'), 'b'],
+  [statusIn('<status>b<status>c</status>'), 'b<status>c'],
   [statusIn('a'), undefined],
   [avatarIn('<status>/a.png</status>'), '/a.png'],
   [avatarIn('/a.png'), '/a.png'],

@@ -2,7 +2,7 @@
 
 /** What stands between "<status>" and "</status>"; nothing in a text without them. */
 export function statusIn(text: string): string | undefined {
-  return text.split('<status>', 2)[1]?.split('</status>', 1)[0];
+  return /<status>(.*?)(?:<\/status>|$)/s.exec(text)?.[1];
 }
 
 /** The address of a picture, which a presence may wrap as a status. */

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { line } from '../../../../dev/server/sessionServer';
 import { type Session, startSession } from '../../../../dev/sessionTesting';
-import { SignedInUser } from '../signedInUser';
 import { CStorage, type Rows } from '../storage';
 import { CUserList, type FavouriteRecord } from '.';
 
@@ -11,23 +10,22 @@ const BO = 'bo@uc';
 let session: Session['session'];
 let host: Session['host'];
 let store: CStorage;
-let user: SignedInUser;
+let server: Session['server'];
 let list: CUserList;
 let heard: unknown[];
 
 beforeEach(async () => {
   const started = await startSession();
-  ({ session, host } = started);
+  ({ session, server, host } = started);
   store = new CStorage();
-  user = new SignedInUser();
-  list = new CUserList(started.server, { isFromServer: true, store, user });
+  list = new CUserList(server, { isFromServer: true, store });
   list.setStorageTableNameOfFavourites('uc.example.com', 'al');
   heard = [];
   list.subscribe(undefined, 'onUserAdd', ({ userid }, group) => heard.push([userid, group?.name]));
   list.subscribe(undefined, 'onUserChange', ({ userid }, _nothing, { updateType, isFavourite }) =>
     heard.push([userid, updateType, isFavourite]),
   );
-  started.server.logIn();
+  server.logIn();
   await settle();
 });
 afterEach(() => vi.useRealTimers());
@@ -148,6 +146,6 @@ test('nothing that was read for the last user reaches the next one', async () =>
   list.storeFavouritesLocalStorage(record());
   list.restoreFavouritesLocalStorage();
   list.removeUnknownFavouriteFromFavouritesLocalStorage();
-  user.change();
+  server.user.change();
   expect([await told(), list.users, Object.keys(await stored())]).toEqual([[], {}, [BO]]);
 });

@@ -21,8 +21,9 @@ export class NewBuddyWaits {
 
   /** A second request of the same person ends with the first one's time. */
   open(userid: string): void {
-    const timer = setTimeout(() => this.#finish(userid), LONGEST_WAIT);
-    this.#waits.set(userid.toLowerCase(), { kinds: new Set(), timer });
+    const key = userid.toLowerCase();
+    const timer = this.#waits.get(key)?.timer ?? setTimeout(() => this.#finish(userid), LONGEST_WAIT);
+    this.#waits.set(key, { kinds: new Set(), timer });
   }
 
   /** Takes note of what has been told. False when nobody waits for it. */

@@ -78,7 +78,8 @@ export class CUser {
   get _sSerialize(): SerializeRecord {
     return {
       getId: () => this.userid ?? '',
-      skipItems: ['uniqueId', '__displayName'],
+      skipItems: ['uniqueId'],
+      constructors: { presence: () => new CPresence(this.userid, 'qad') },
       autoSave: (data) => ({ id: this.userid ?? '', search1: this.userid, search2: this.alias, data }),
       afterRestore: () => {
         this.groups = Object.assign(keyedRecord<true>(), this.groups);
@@ -106,8 +107,7 @@ export class CUser {
 
   /** Takes what `UpdateBuddy` tells. True when something changed: an alias with a character reference always does. */
   updateBuddy(userid: string, presence = '', alias = '', attributes = ''): boolean {
-    const changed =
-      (this.alias ?? '') !== alias || (this.presence.simple ?? '') !== presence || this.attributes !== attributes;
+    const changed = (this.alias ?? '') !== alias || this.presence.simple !== presence || this.attributes !== attributes;
     this.userid = userid;
     this.alias = decodeAmpersand(alias);
     this.presence.simple = presence;
@@ -127,7 +127,7 @@ export class CUser {
   }
 
   /** Takes the pairs of `UpdateBuddyData`. */
-  updateData(pairs: readonly string[]): boolean {
+  updateData(pairs: readonly string[], otherNames: Partial<typeof OTHER_NAMES> = OTHER_NAMES): boolean {
     const data = this.zukData;
     data.updateSettings(pairs);
     if (!data.settingsChanged()) return false;
@@ -136,7 +136,7 @@ export class CUser {
     for (const [name, field] of Object.entries(FIELDS) as Entries<typeof FIELDS>) {
       if (Object.hasOwn(data, name)) this[field] = textOf(data[name]);
     }
-    for (const [other, name] of Object.entries(OTHER_NAMES) as Entries<typeof OTHER_NAMES>) {
+    for (const [other, name] of Object.entries(otherNames) as Entries<typeof OTHER_NAMES>) {
       if (!Object.hasOwn(data, other)) continue;
       data[name] = decoded(data[other]);
       this[FIELDS[name]] ||= textOf(data[name]);

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { serveBuddies } from '../../../../dev/server/services/buddies';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
 import type { PipeMessages } from '../server';
-import { SignedInUser } from '../signedInUser';
 import { CStorage, CStorageSerialize } from '../storage';
 import { CGroup, CUser, CUserList, type UserListOptions } from '.';
 
@@ -10,7 +9,6 @@ const BO = 'bo@example.com';
 
 let session: Session['session'];
 let server: Session['server'];
-let user: SignedInUser;
 let list: CUserList;
 let heard: unknown[][];
 
@@ -18,8 +16,7 @@ beforeEach(async () => {
   const started = await startSession();
   ({ session, server } = started);
   serveBuddies({ session, people: started.company.people });
-  user = new SignedInUser();
-  list = follow({ isFromServer: true, user });
+  list = follow({ isFromServer: true });
   server.logIn();
   wait(1);
   heard.length = 0;
@@ -113,6 +110,9 @@ describe('with a server that keeps the contacts', () => {
     expect(list.getUser('x@y.org')?.extractPhoneAndAliasOfExternalUser()).toEqual({ alias: 'Xe', phone: '77' });
     push('UpdateBuddy', 'x@y.org', '', 'Xe [tel:79]');
     expect(Object.keys(list.usersByOfficePhone).sort()).toEqual(['+4930', '79']);
+    push('UpdateBuddy', 'z@y.org', '', 'Ze [tel:80]');
+    expect(list.usersByOfficePhone['80']?.userid).toBe('z@y.org');
+    list.deleteUserLocal({ userid: 'z@y.org' });
     // Others file him under further numbers; all of them go with him.
     const taxi = list.getUser('+4930') as CUser;
     list.usersByOfficePhone['99'] = taxi;
@@ -166,7 +166,7 @@ describe('with a server that keeps the contacts', () => {
     const { groups, users, usersByLoginName, usersByOfficePhone, tempUsers } = list;
     session.answer('get_buddy_presence', '');
     push('NewBuddyRequest', 'dee@example.com', 'contact');
-    user.change();
+    server.user.change();
     wait(10);
     expect([heard, groups, users, usersByLoginName, usersByOfficePhone, tempUsers]).toEqual([[], {}, {}, {}, {}, {}]);
   });
@@ -185,6 +185,7 @@ test('an unchanged contact and a stranger are told of all the same', () => {
   expect(push('UpdateBuddy', 'AL@example.com', '1|busy', 'Al')).toEqual([]);
   session.answer('get_buddy_presence', '');
   list.requestPresence(new CUser('x@uc'));
+  expect(push('UpdateBuddy', 'x@uc', '', '')).toEqual([changed('x@uc', 'buddy', false)]);
   expect(push('UpdateBuddy', 'X@uc', '1|busy', 'a&amp;b')).toEqual([
     changed('X@uc', 'buddy', false),
     nonBuddy('X@uc', 'a&amp;b'),
@@ -195,8 +196,8 @@ test('an unchanged contact and a stranger are told of all the same', () => {
   ]);
   expect(push('UpdateBuddyData', 'y@uc', 'wuz', 'name=Y')).toEqual([]);
   expect(push('AddPresenceFilters', 'BO@uc', '_user=hide')).toEqual([['onPresenceFiltersChange', 'bo@uc']]);
-  // Other spellings are the same person.
-  expect(push('DeleteBuddy', 'BO@UC')).toEqual([['onUserDelete', 'bo@uc', 'none']]);
+  // Other spellings are the same person, and an empty group is none.
+  expect(push('DeleteBuddy', 'BO@UC', '')).toEqual([['onUserDelete', 'bo@uc', 'none']]);
   expect(list.users).toEqual({});
 });
 
@@ -302,6 +303,9 @@ test('what a front end has kept counts until the server has sent its list', asyn
   expect(onDone).toHaveBeenCalledTimes(1);
   const bo = second.getUser(BO) as CUser;
   expect(bo).toBeInstanceOf(CUser);
+  bo.presence.setFilters({ _user: true }, server);
+  wait(1);
+  expect(session.commands.at(-1)?.fields).toMatchObject({ buddyid: BO, _user: 'show' });
   expect(bo.presence.getPresence('_user')).toBeUndefined();
 
   for (const group of ['~', 'Work']) push('AddGroup', group);

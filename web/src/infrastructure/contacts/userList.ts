@@ -1,9 +1,8 @@
 import { getErrorHandler } from '../error';
 import { type CommandArguments, type CQORServer, hear } from '../server';
 import { readPair } from '../settings';
-import type { SignedInUser } from '../signedInUser';
 import type { CStorage, ObjectCache } from '../storage';
-import { avatarIn, joinAliases, joinList } from '../texts';
+import { avatarIn, joinAliases, joinList, PHONE_MARK } from '../texts';
 import { ContactCache } from './cache';
 import { FavouritesTable } from './favourites';
 import { NewBuddyWaits, type UpdateKind } from './newBuddyWaits';
@@ -25,7 +24,6 @@ export interface UserListOptions {
   readonly isFromServer?: boolean;
   readonly cache?: ObjectCache;
   readonly store?: CStorage;
-  readonly user?: SignedInUser;
 }
 
 /**
@@ -39,7 +37,8 @@ export class CUserList extends FavouritesTable {
   readonly #waits = new NewBuddyWaits((userid) => this.#endWait(userid));
 
   constructor(server: CQORServer | undefined, options: UserListOptions = {}) {
-    const { filter = () => true, isFromServer, cache, store, user } = options;
+    const { filter = () => true, isFromServer, cache, store } = options;
+    const user = isFromServer ? server?.user : undefined;
     super(store, user);
     this.#server = server;
     this.#filter = filter;
@@ -148,6 +147,10 @@ export class CUserList extends FavouritesTable {
     const found = typeof user === 'string' ? (this.getUser(user) ?? this.getTempUser(user)) : user;
     found?.updateDisplayName();
     return !!found;
+  }
+
+  getPrefixExternalPhoneNumber(): string {
+    return PHONE_MARK;
   }
 
   /** The contacts' table is named at each login, and read then. */
@@ -271,7 +274,7 @@ export class CUserList extends FavouritesTable {
   #onDeleteBuddy(userid: string, group?: string): void {
     const user = this.getUser(userid);
     if (!user) return;
-    const left = (group === undefined ? Object.keys(user.groups) : [group]).filter((name) => user.groups[name]);
+    const left = (group ? [group] : Object.keys(user.groups)).filter((name) => user.groups[name]);
     for (const name of left) delete user.groups[name];
     if (Object.keys(user.groups).length) {
       this.#cache.saveUser(user);
@@ -330,10 +333,10 @@ export class CUserList extends FavouritesTable {
     });
   }
 
-  /** A member who is found by the number in his alias is found by the new one afterwards. */
+  /** An external contact who has no number but that in his alias is found by the new one afterwards. */
   #followAlias<T>(user: CUser, take: () => T): T {
     const { loginName, officePhone } = user;
-    const isInAlias = officePhone !== '' && officePhone === user.extractPhoneOfExternalUser();
+    const isInAlias = officePhone === user.extractPhoneOfExternalUser();
     const result = take();
     if (isInAlias) {
       user.officePhone = user.extractPhoneOfExternalUser();

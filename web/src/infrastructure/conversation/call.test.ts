@@ -107,6 +107,7 @@ test('what the user can do is kept by halves', () => {
   expect(capabilities('strange', 'y')).toBe('merge;reject;drop');
   expect(call.getMyLeg('audio')?.operationAllowed('wuz_drop')).toBe(true);
   expect(capabilities('leg', 'z', 2)).toBe('z');
+  expect(capabilities('call;leg', 'null')).toBe('');
 });
 
 test('people are added, and operations go to their legs', () => {

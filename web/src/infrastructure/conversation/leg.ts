@@ -7,7 +7,7 @@ const OF_CALL =
 const OF_DEVICE = 'switchDevice hold drop retrieve sendDtmf'.split(' ');
 
 /** One medium of one party in a call. What else the server says of it are members under the server's names. */
-export class CCallLeg extends withSettings(Object, 'id') {
+export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   /** Audio, video, im, appshare, appshare_viewer, recording, hidden and others. */
   readonly type: string;
   readonly particId: string;
@@ -66,7 +66,9 @@ export class CCallLeg extends withSettings(Object, 'id') {
    * stays as it was. False when it names a half that nobody knows.
    */
   updateCapabilities(): boolean {
-    const { wuz_capabilities: named = '', wuz_sourcecapabilities: source } = this;
+    const { wuz_sourcecapabilities: source } = this;
+    // The server may write null.
+    const named = this.wuz_capabilities ?? '';
     if (!source) {
       if (!this.sourceCapabilitiesAttributeIsPresent) this.zuk_dynCapabilities = named;
       return true;

@@ -64,6 +64,8 @@ test('the session server tells of the user in each session, and of nobody else',
     presence: { simple: '1|online', calendar: { busy: 1 } },
   });
   expect(al.userInfo).not.toHaveProperty('userType');
+  for (const pair of ['LOGIN=smith', 'timezone=GMT']) push('UpdateBuddyData', AL, 'ldap', pair);
+  expect(al.userInfo).toMatchObject({ loginName: 'al', timezone: 'GMT' });
   expect(push('UpdatePresence', AL, '_avatar=b.png')).toBe(1);
   expect(al.userInfo.avatar).toBe('b.png');
   // Another program's data goes over as it is.

@@ -234,7 +234,8 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
           this.#announceChange();
         },
         UpdateBuddyData: (_userid, _source, ...pairs) => {
-          user.updateData(pairs);
+          // A directory may know him under another login.
+          user.updateData(pairs, {});
           const { userType } = user.zukData;
           if (typeof userType === 'string') this.type = userType;
           this.#announceChange();

@@ -3,6 +3,7 @@ import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
 import { CPhoneNumber, CPhoneRules } from '../phone';
 import { type CQORServer, hear } from '../server';
+import { wholeNumber } from '../texts';
 
 const EVENTS = {
   onPhoneAdd: event<[CPhoneNumber]>(),
@@ -31,10 +32,10 @@ export class CUserPhones extends CEventDispatcher<typeof EVENTS> {
     this.rules = new CPhoneRules(server);
     hear(this, server, {
       AddPhoneNumber: (id, phone, label, locked, is_reg) => {
-        this.#add(new CPhoneNumber(id, phone, label, 'QAD', flagOf(locked)), is_reg);
+        this.#add(new CPhoneNumber(id, phone, label, 'QAD', wholeNumber(locked)), is_reg);
       },
       ModifyPhoneNumber: (id, phone, label, locked, is_reg) => {
-        const changed = new CPhoneNumber(id, phone, label, 'QAD', flagOf(locked));
+        const changed = new CPhoneNumber(id, phone, label, 'QAD', wholeNumber(locked));
         this.#file(changed, is_reg);
         this.dispatch('onPhoneChange', [changed]);
       },
@@ -111,13 +112,13 @@ export class CUserPhones extends CEventDispatcher<typeof EVENTS> {
   #add(phone: CPhoneNumber, is_reg?: string): void {
     this.#file(phone, is_reg);
     this.dispatch('onPhoneAdd', [phone]);
-    if (flagOf(is_reg)) this.dispatch('onPhoneChange', [phone]);
+    if (wholeNumber(is_reg)) this.dispatch('onPhoneChange', [phone]);
   }
 
   #file(phone: CPhoneNumber, is_reg: string | undefined): void {
     const id = phone.id ?? '';
     this.phones[id] = phone;
-    if (flagOf(is_reg)) this.regPhoneId = id;
+    if (wholeNumber(is_reg)) this.regPhoneId = id;
   }
 
   /** Tells a guest's number, or else the id of the device on which the user is called. */
@@ -133,9 +134,4 @@ export class CUserPhones extends CEventDispatcher<typeof EVENTS> {
     this.dispatch(wasKnown ? 'onPhoneChange' : 'onPhoneAdd', [own]);
     this.dispatch('onPhoneChange', [own]);
   }
-}
-
-/** The server writes its flags as numbers. */
-function flagOf(text: string | undefined): number {
-  return Number.parseInt(text ?? '', 10) || 0;
 }
