@@ -46,6 +46,7 @@ export interface GuestSettings {
 }
 
 type Values = KeyedRecord<unknown>;
+type Option = string | boolean | null;
 
 /** Gives the live documents of a conference. */
 type DocumentsOf = (id: string) => CDocumentList | undefined;
@@ -89,6 +90,11 @@ export class CConference {
   /** After a guest's question: 1 for a page in place of an answer, else the server's code. */
   error?: number;
   serverSettings?: GuestSettings;
+  /** Among the options, those that others look at. */
+  declare has_call_link?: Option;
+  declare schedule_context?: Option;
+  declare video_mode?: Option;
+  declare owner_starts_presentation?: Option;
   declare anon_sip_endpoint_allowed?: boolean;
   declare anon_video_allowed?: boolean;
   declare send_roster_email?: string;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../dev/server';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { CStorage, CStorageSerialize } from '../storage';
 import { CConference, CConferenceList } from '.';
 import { FetchedConferences } from './fetched';
 
@@ -247,6 +248,29 @@ test('the profile of a conference is the one that it has most options of', () =>
   ]).toEqual(['meeting', undefined, 'training', undefined]);
   list.registerProfile('silent', { announce_callers: 0 });
   expect(profileOf('video_allowed')).toBe('silent');
+});
+
+test('a front end can keep the conferences for its next start', async () => {
+  const cache = new CStorageSerialize(new CStorage(), 'cache_');
+  const make = (...types: string[]) => new CConferenceList(server, types, cache);
+  const first = make('scheduled');
+  const rule = `<recurrence type="weekly"><interval>2</interval><day>3</day></recurrence>`;
+  session.answer('bix', answer(element('c1', { more: `<documents id="d1"><document id="x"/></documents>${rule}` })));
+  first.get(() => {}, { current_vanities: 1 });
+  wait(1);
+  const restore = (restored: CConferenceList) =>
+    new Promise((resolve) => expect(restored.restoreFromCache(resolve, true)).toBe(true));
+  const [next, recordings] = [make('scheduled'), make('recording')];
+  const changed = vi.fn();
+  next.subscribe(undefined, 'onConfChanged', changed);
+  await restore(next);
+  await restore(recordings);
+  const { time, documents, subject } = next.conferenceById['c1'] as CConference;
+  expect([subject, time.timezone, time.recurrence?.getPattern(), documents?.docsId]).toEqual([
+    ...['c1', 'Europe/Paris', 'W-2-TUE', 'd1'],
+  ]);
+  expect([time.recurrence?.getDate(), documents?.docs['x']?.getBaseUrl()]).toEqual([expect.any(Date), '/slides/d1/x/']);
+  expect([changed.mock.calls.length, recordings.conference, list.restoreFromCache()]).toEqual([1, {}, false]);
 });
 
 test('ten thousand conferences are loaded at once, and forgotten with their user', () => {
