@@ -309,10 +309,12 @@ test('network changes within six seconds give one check of each channel, and non
   news();
   await seconds(60);
   expect([checks(), news()]).toEqual([[before + 1, 1], []]);
-  connectManager.zukConnectionState = 'locatorsreceivedreconnecting';
+  hesitate();
+  connectManager.getServers(PRIVATE, undefined, true);
+  await seconds(1);
   connectManager.checkNetworkConnection();
   await seconds(10);
-  expect(checks()).toEqual([before + 1, 1]);
+  expect([connectManager.zukConnectionState, checks()]).toEqual(['locatorsreceivedreconnecting', [before + 1, 1]]);
 });
 
 /** The session server lets nobody in any more. Returns what changes that. */
@@ -348,11 +350,31 @@ test('a refusal without a reason is tried forty times more', async () => {
   await logIn();
   refuseSignIns();
   news();
-  company.session.pipe?.cut();
+  company.session.push('LoginFailed');
+  await seconds(1);
+  expect(root.connectManager.isQadConnected()).toBe(false);
   await seconds(4000);
   const told = news();
   expect(told.filter((event) => event === 'Disconnect QAD QAD_CAN_NOT_SIGIN')).toHaveLength(40);
   expect(told.slice(-2)).toEqual(['ConnectError QAD QAD_CAN_NOT_SIGIN', 'Disconnect LOGOUT logout']);
+});
+
+test('conferencing settings that could not be read are asked for again at the next connection only', async () => {
+  const answer = company.session.answerOf('bix');
+  company.session.answer('bix', (_command, reply) => reply.send(500));
+  await logIn();
+  const { systemParameters } = root.systemManager;
+  const asked = () => [company.session.count('bix'), systemParameters.timezones];
+  expect(asked()).toEqual([1, undefined]);
+  company.session.answer('bix', answer);
+  company.session.push('SetSystemPreferences', 'max_im_length=3000');
+  await seconds(1);
+  expect(asked()).toEqual([1, undefined]);
+  for (const _ of [1, 2]) {
+    company.session.pipe?.cut();
+    await seconds(60);
+    expect(asked()).toEqual([2, ['Europe/Paris']]);
+  }
 });
 
 test('a new search for the servers takes the place of a slow REST session', async () => {

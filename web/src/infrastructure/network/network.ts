@@ -6,6 +6,7 @@ import { guard } from '../operation';
 import { keepSecret } from '../secrets';
 import type { PipeMessages } from '../server/messages';
 import { timerObj } from '../timers';
+import { Undertaking } from '../undertaking';
 import { browser } from '../utils';
 import { leadingNumber, nextWish, repairDelay, retryDelay, watchdogDelay } from './delays';
 import { encodeForm, encodeValue, type PublicInfo } from './forms';
@@ -60,13 +61,6 @@ interface Pipe {
   live: boolean;
 }
 
-/** From a sign-in, a repair, a break on purpose or a sign-out to the next one. */
-interface Session {
-  stage: Stage;
-  /** The sign-in is about to be reported as failed. */
-  failure?: ReturnType<typeof setTimeout>;
-}
-
 const PUSH_PARAMS = 'client_type=QOR;jeb_events=all';
 /** These repairs tell the server object that the session broke. The others come with a message of their own. */
 const ANNOUNCED: readonly RepairReason[] = ['timeout', 'socket_broken', 'siAjax::onerror'];
@@ -99,7 +93,11 @@ export class CNetwork {
   readonly #autoCreated = new Set<string>();
   readonly #timers;
 
-  #session: Session = { stage: 'signedOut' };
+  /** From a sign-in, a repair, a break on purpose or a sign-out to the next one. */
+  readonly #session = new Undertaking();
+  #stage: Stage = 'signedOut';
+  /** The sign-in is about to be reported as failed. */
+  #failure: ReturnType<typeof setTimeout> | undefined;
   #repairAllowed = true;
   #backgroundMode = false;
   #repairIndex = 0;
@@ -152,37 +150,36 @@ export class CNetwork {
   // The stages of the session
 
   /** Begins something else: what was planned or asked for before no longer goes on. */
-  #begin(stage: Stage): Session {
-    const session = { stage };
-    this.#session = session;
+  #begin(stage: Stage): void {
+    this.#session.begin();
+    this.#cancelFailure();
+    this.#stage = stage;
     this.#onStage();
-    return session;
   }
 
   /** Goes on to the next stage, where the present one leads there. */
   #enter(stage: Stage): boolean {
     if (!this.#mayEnter(stage)) return false;
-    this.#session.stage = stage;
+    this.#stage = stage;
     this.#onStage();
     return true;
   }
 
   #mayEnter(stage: Stage): boolean {
-    return STAGES[this.#session.stage].next.includes(stage);
+    return STAGES[this.#stage].next.includes(stage);
   }
 
   #onStage(): void {
-    const { stage } = this.#session;
-    this.#log(`CNetwork::onStage() ${stage}`);
-    this.#repairAllowed = STAGES[stage].repairs === 'always';
+    this.#log(`CNetwork::onStage() ${this.#stage}`);
+    this.#repairAllowed = STAGES[this.#stage].repairs === 'always';
   }
 
-  /** Ends what is under way. Whoever has signed out stays so. */
-  #stop(): Session {
-    const session = this.#begin(this.#session.stage === 'signedOut' ? 'signedOut' : 'stopped');
-    this.#queue.clearAll();
+  /** Ends what is under way. Whoever has signed out stays so. False when somebody has begun anew as he heard of it. */
+  #stop(): boolean {
+    this.#begin(this.#stage === 'signedOut' ? 'signedOut' : 'stopped');
+    const isUndisturbed = this.#session.isUndisturbed(() => this.#queue.clearAll());
     this.#clearAllTimeouts();
-    return session;
+    return isUndisturbed;
   }
 
   #clearAllTimeouts(): void {
@@ -194,10 +191,9 @@ export class CNetwork {
 
   /** A step for later. It does nothing once another session has begun, nor for a user who has signed out. */
   whileCurrent<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
-    const session = this.#session;
-    return (...args) => {
-      if (session === this.#session && session.stage !== 'signedOut') step(...args);
-    };
+    return this.#session.whileCurrent((...args) => {
+      if (this.#stage !== 'signedOut') step(...args);
+    });
   }
 
   #later<A extends unknown[]>(name: string, step: (...args: A) => void): (...args: A) => void {
@@ -342,8 +338,7 @@ export class CNetwork {
       this.#statistics?.updateSignin();
       this.#timers.login._clearTimeout('signed in');
       this.#log('CNetwork::logIn() signed in, open the event pipe');
-      clearTimeout(this.#session.failure);
-      this.#session.failure = undefined;
+      this.#cancelFailure();
       this.#openSI();
     });
     this.send(onAnswer, 'zuk', 'signin', fields);
@@ -353,7 +348,12 @@ export class CNetwork {
   #planFailure(): void {
     if (!this.#mayEnter('failed')) return;
     const report = this.#later('earlyFailedLogin', () => this.#failSignIn('timeout'));
-    this.#session.failure ??= setTimeout(report, FAILURE_DELAY);
+    this.#failure ??= setTimeout(report, FAILURE_DELAY);
+  }
+
+  #cancelFailure(): void {
+    clearTimeout(this.#failure);
+    this.#failure = undefined;
   }
 
   #failSignIn(...outcome: PipeMessages['LoginFailed']): void {
@@ -392,10 +392,9 @@ export class CNetwork {
         this.#log(`CNetwork::EndSession() reason=${reason}, errno=${errno}`);
         this.#timers.bixKeepAlive._clearInterval('EndSession');
         this.#timers.pendingRepair._clearTimeout('EndSession');
-        const ended = this.#session;
-        this.killEventPipe('EndSession received.');
+        const isUndisturbed = this.#session.isUndisturbed(() => this.killEventPipe('EndSession received.'));
         // Whoever heard of that may have signed in at once.
-        if (this.#session === ended || this.#session.stage !== 'signingIn') this.#repair('end_session');
+        if (isUndisturbed || this.#stage !== 'signingIn') this.#repair('end_session');
       },
       SetSystemTime: (time, timezone) => {
         this.#log(`CNetwork::SetSystemTime() ${readableTime(new Date(Number(time) * 1000))} ${timezone}`);
@@ -643,7 +642,7 @@ export class CNetwork {
   }
 
   #startBixKeepAlive(): void {
-    if (this.#session.stage !== 'signedIn') return;
+    if (this.#stage !== 'signedIn') return;
     const step = guard(this, 'doBixKeepAlive', () => {
       this.#log('CNetwork::doBixKeepAlive()');
       this.send(this.#onBixKeepAlive, 'bix', 'bix_user_settings', 'settings=none');
@@ -667,12 +666,12 @@ export class CNetwork {
 
   /** The pipe has been silent for too long. */
   #allowLateRepair(): void {
-    if (STAGES[this.#session.stage].repairs !== 'never') this.setRepairAllowed(true);
+    if (STAGES[this.#stage].repairs !== 'never') this.setRepairAllowed(true);
   }
 
   breakEventPipe(): void {
     this.#log('CNetwork::breakEventPipe()');
-    this.setRepairAllowed(this.#session.stage !== 'signedOut');
+    this.setRepairAllowed(this.#stage !== 'signedOut');
     this.killEventPipe('breakEventPipe');
     this.#simulate('EndSession', 'attempting_reconnect');
   }
@@ -685,7 +684,7 @@ export class CNetwork {
   }
 
   restoreAndRepairEventPipe(): void {
-    const isConnected = this.#session.stage === 'signedIn';
+    const isConnected = this.#stage === 'signedIn';
     this.#log(`CNetwork::restoreAndRepairEventPipe() ${isConnected ? 'no repair is needed' : 'repair'}`);
     this.setRepairAllowed(true);
     if (!isConnected) this.#repair('socket_broken');
@@ -698,7 +697,7 @@ export class CNetwork {
     this.#backgroundMode = val;
     if (val) this.breakAndDoNotRepairEventPipe();
     // The user may have signed out meanwhile.
-    else if (this.#session.stage !== 'signedOut') this.restoreAndRepairEventPipe();
+    else if (this.#stage !== 'signedOut') this.restoreAndRepairEventPipe();
   }
 
   #repair(reason: RepairReason): void {
@@ -713,10 +712,10 @@ export class CNetwork {
       this.#enter('stopped');
       return;
     }
-    const ended = this.#stop();
-    if (ANNOUNCED.includes(reason)) this.#simulate('EndSession', 'attempting_reconnect');
-    // Whoever heard that may have begun something else.
-    if (ended !== this.#session) return;
+    const announce = () => {
+      if (ANNOUNCED.includes(reason)) this.#simulate('EndSession', 'attempting_reconnect');
+    };
+    if (!this.#stop() || !this.#session.isUndisturbed(announce)) return;
     this.#begin('repairing');
     const onDelay = this.#later('repair', () => this.#reconnect(reason, label));
     this.#timers.pendingRepair._setTimeout(onDelay, repairDelay(this.#repairIndex));

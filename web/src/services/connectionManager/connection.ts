@@ -14,6 +14,7 @@ import type { CQOR } from '../qor';
 import type { CQORConnectMgr } from '.';
 import { LastLogin } from './lastLogin';
 import { LogoutReport } from './logout';
+import { Channel, QAD_NEXT, type QadConnectionState, ZUK_NEXT, type ZukConnectionState } from './states';
 import { UserTables } from './tables';
 
 type Payload<K extends keyof ConnectionEvents> = ConnectionEvents[K];
@@ -29,6 +30,8 @@ export class Connection extends Undertaking {
   readonly tables: UserTables;
   readonly lastLogin: LastLogin;
   readonly logout: LogoutReport;
+  readonly zuk = new Channel<ZukConnectionState>('disconnected', ZUK_NEXT);
+  readonly qad = new Channel<QadConnectionState>('disconnected', QAD_NEXT);
   /** The Kerberos user of a single sign-on. */
   kerberosName: string | undefined;
   startLoginProcess = new Date();

@@ -60,9 +60,6 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   readonly middlewareVersion = VERSION;
   readonly QadConnectionStateType = QadConnectionStateType;
   readonly ZukConnectionStateType = ZukConnectionStateType;
-  zukConnectionState: ZukConnectionState = 'disconnected';
-  qadConnectionState: QadConnectionState = 'disconnected';
-  isLoggedInQad = false;
   /** The web services can't be reached: the managers work on stored data. */
   isSurvivabilityMode = false;
   loginParams: LoginParameters = {};
@@ -130,6 +127,16 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     this.#connection.isReconnection = true;
     logger.info(this.logCategory, `connected, middleware version ${VERSION}`);
     return true;
+  }
+
+  get zukConnectionState(): ZukConnectionState {
+    return this.#connection.zuk.state;
+  }
+  get qadConnectionState(): QadConnectionState {
+    return this.#connection.qad.state;
+  }
+  get isLoggedInQad(): boolean {
+    return this.#sessionServer.isLoggedIn;
   }
 
   // Logging in
@@ -202,16 +209,17 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     if (!this.#settleLogout()) return;
     this.#subscribeEventsZUK();
     this.#connection.begin();
-    const isRestart = wasConnected(this.zukConnectionState);
+    const { zuk: channel } = this.#connection;
+    const isRestart = channel.enter('reconnecting');
     const find = this.#connection.whileCurrent(() => {
-      if (isRestart) this.zukConnectionState = 'reconnecting';
+      // The stop has ended the channel.
+      if (isRestart) channel.begin('reconnecting');
       this.#webServices.findServers(server, publicInfo, isReconnect);
     });
     if (!isRestart) {
       find();
       return;
     }
-    this.zukConnectionState = 'reconnecting';
     networkTimer._clearTimeout('the connection starts anew');
     qadReloginTimer._clearTimeout('the connection starts anew');
     this.#connection.qadRetries = 0;
@@ -314,7 +322,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     if (!logout.wasAsked) return true;
     return this.#connection.isUndisturbed(() => {
       this.#sessionServer.endOldPipe();
-      this.zukConnectionState = 'loggedout';
+      this.#connection.zuk.begin('loggedout');
       logout.settle();
     });
   }
@@ -395,7 +403,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   #startChannel(): void {
     const start = () => {
       if (!this.#isAnybodyToLogIn()) {
-        this.zukConnectionState = 'loggedout';
+        this.#connection.zuk.begin('loggedout');
         return;
       }
       const { server = '', username = '', password = '', publicInfo, kerberosSessionId } = this.loginParams;
@@ -517,7 +525,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   #switchWebServicesOff(mode: object, requestId?: string): void {
     if (this.zukConnectionState === 'loggedin') {
       // Who switches them on again needn't wait for the session's end.
-      this.zukConnectionState = 'loggedout';
+      this.#connection.zuk.begin('loggedout');
       this.#webServices.stop();
       return;
     }
@@ -541,7 +549,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
       this.loginParams = loginParams;
       this.#sessionServer.endOldPipe();
     }
-    this.zukConnectionState = 'loggedin';
+    this.#connection.zuk.begin('loggedin');
     this.#startChannel();
   }
 

@@ -36,6 +36,11 @@ export class SessionChannel {
     this.#stopWebServices = stopWebServices;
   }
 
+  /** A sign-in that is refused or repeated leaves the channel's state as it is. */
+  get isLoggedIn(): boolean {
+    return this.#connection.qad.state === 'loggedin' && !this.#isRefused && !this.#isSigningIn;
+  }
+
   subscribe(): void {
     const { manager, library } = this.#connection;
     const { loginManager, jebEvents } = library;
@@ -131,13 +136,12 @@ export class SessionChannel {
 
   /** Ends the pipe of whoever was signed in, before somebody else signs in. */
   endOldPipe(): void {
-    const { manager } = this.#connection;
-    const wasInUse = this.#isSigningIn || this.#isSigningOut || isLive(manager.qadConnectionState);
+    const { qad } = this.#connection;
+    const wasInUse = this.#isSigningIn || this.#isSigningOut || isLive(qad.state);
     this.#isSigningIn = false;
     // The layer beneath restores by itself what the server has ended.
     this.suspend();
-    if (wasInUse) manager.qadConnectionState = 'loggedout';
-    manager.isLoggedInQad = false;
+    if (wasInUse) qad.begin('loggedout');
   }
 
   /** A single sign-on has a session from the start, and a guest has none. */
@@ -169,7 +173,8 @@ export class SessionChannel {
   }
 
   #onLogin(isQadReconnected: boolean): void {
-    const { manager, root, library, mode, domainType, qadReloginTimer, logout } = this.#connection;
+    const { root, library, mode, domainType, qadReloginTimer, logout } = this.#connection;
+    const { zuk: webServices, qad } = this.#connection;
     // The user has logged out before the server let him in.
     if (logout.wasAsked) return;
     const useridQad = root.participantManager.localParticipant.participant?.userid;
@@ -178,8 +183,7 @@ export class SessionChannel {
     this.#isRefused = false;
     this.#connection.qadRetries = 0;
     qadReloginTimer._clearTimeout('signed in');
-    manager.isLoggedInQad = true;
-    manager.qadConnectionState = 'loggedin';
+    qad.enter('loggedin');
     this.#connection.setLanguage();
     if (mode.qad && !mode.zuk) {
       const isReconnect = this.#connection.isReconnection;
@@ -188,7 +192,7 @@ export class SessionChannel {
       return;
     }
     const zuk = library.zukProtocol;
-    if (manager.zukConnectionState !== 'loggedin') {
+    if (webServices.state !== 'loggedin') {
       zuk.doKeepAliveZUK();
       return;
     }
@@ -200,13 +204,13 @@ export class SessionChannel {
         const text = `FAILED to test rapidly the ZUK connection ! error : ${JSON.stringify(error)}`;
         failure.setMiddleWareComment(text);
         this.#connection.note(failure);
-        manager.zukConnectionState = 'reconnecting';
+        webServices.enter('reconnecting');
         zuk.resetSessionId();
         zuk.doKeepAliveZUK();
         return;
       }
       // The pipe has broken meanwhile: its repair leads here again.
-      if (manager.qadConnectionState !== 'loggedin') return;
+      if (qad.state !== 'loggedin') return;
       const ignoreReloadData = isQadReconnected && this.#hasLoaded;
       this.#hasLoaded = true;
       this.#connection.send('onConnectionMgr_ConnectSuccess', {
@@ -221,33 +225,29 @@ export class SessionChannel {
   }
 
   #onLoginError(reason?: Value, errorcode?: Value): void {
-    const { manager, mode, qadRetries, qadReloginTimer, logout } = this.#connection;
+    const { manager, qad, mode, qadRetries, qadReloginTimer, logout } = this.#connection;
     // Nobody is to be signed in any more.
     if (logout.wasAsked) return;
-    const state = manager.qadConnectionState;
-    if (reason !== 'timeout') {
+    // A sign-in that has only taken too long may still succeed.
+    if (reason !== 'timeout' || !this.#isSigningIn) {
       this.#isSigningIn = false;
       this.#isRefused = true;
     }
     const isRetryable =
-      state !== 'disconnected' &&
+      qad.state !== 'disconnected' &&
       !this.#isGuest &&
       (reason === 'timeout' || !reason || errorcode === 'no_login_cookie');
     if (!isRetryable) {
       const error = { source: 'QAD', code: given(errorcode), comment: given(reason) };
       this.#connection.send('onConnectionMgr_ConnectError', error);
-      manager.isLoggedInQad = false;
     } else if (!reason && !errorcode) {
       if (qadRetries < MAX_LOGIN_RETRY) this.#retryUnexplained();
       else this.#giveUp();
     } else if (mode.qad && !mode.zuk) {
-      manager.isLoggedInQad = false;
-      manager.qadConnectionState = 'disconnected';
+      qad.enter('disconnected');
       this.signIn(manager.loginParams.username, manager.loginParams.password);
     } else {
-      const isReconnect = state !== 'loggedout';
-      manager.isLoggedInQad = false;
-      if (isReconnect) manager.qadConnectionState = 'reconnecting';
+      const isReconnect = qad.enter('reconnecting');
       qadReloginTimer._setTimeout(() => this.signIn(undefined, undefined, isReconnect), RELOGIN_DELAY);
     }
   }
@@ -273,31 +273,27 @@ export class SessionChannel {
       code: 'QAD_CAN_NOT_SIGIN',
       comment: 'The QAD return an undefined error, so relogin can not be performed!',
     });
-    manager.isLoggedInQad = false;
     if (isLive(manager.qadConnectionState)) this.logout();
   }
 
   #onLogout(reason?: string, errcode?: Value): void {
-    const { manager, mode, logout } = this.#connection;
-    const state = manager.qadConnectionState;
+    const { zuk, qad, mode, logout } = this.#connection;
+    const { state } = qad;
     const error = given(errcode);
     if (TEMPORARY_BREAKS.includes(reason)) {
-      if (!isLive(state) || this.#isRefused || logout.wasAsked) return;
-      manager.qadConnectionState = 'reconnecting';
+      if (this.#isRefused || logout.wasAsked || !qad.enter('reconnecting')) return;
       this.#setToken();
       if (state !== 'loggedin') return;
-      manager.isLoggedInQad = false;
       const event = { cause: 'QAD_BREAKDOWN', code: reason, comment: error };
       this.#connection.send('onConnectionMgr_Disconnect', event);
       return;
     }
     this.#isSigningIn = false;
     this.#isSigningOut = false;
-    manager.isLoggedInQad = false;
-    manager.qadConnectionState = 'loggedout';
+    qad.begin('loggedout');
     const unwanted = `${error === undefined ? '' : `${error}. `}UnWanted logout received from server.`;
     const comment = reason === 'logout' ? error : unwanted;
-    logout.ended(mode.zuk && manager.zukConnectionState === 'loggedout', { cause: 'LOGOUT', code: reason, comment });
+    logout.ended(mode.zuk && zuk.state === 'loggedout', { cause: 'LOGOUT', code: reason, comment });
   }
 }
 

@@ -17,6 +17,52 @@ export const ZukConnectionStateType = {
 } as const;
 export type ZukConnectionState = keyof typeof ZukConnectionStateType;
 
+/** Where each state leads by what the servers do. Whoever has not been signed in is not signed in again. */
+export const ZUK_NEXT: Next<ZukConnectionState> = {
+  disconnected: ['locatorsreceived'],
+  locatorsreceived: ['loggedin'],
+  loggedin: ['reconnecting'],
+  reconnecting: ['locatorsreceivedreconnecting', 'loggedin'],
+  locatorsreceivedreconnecting: ['reconnecting', 'loggedin'],
+  loggedout: ['locatorsreceived'],
+};
+
+export const QAD_NEXT: Next<QadConnectionState> = {
+  disconnected: ['loggedin'],
+  loggedin: ['reconnecting', 'disconnected'],
+  reconnecting: ['loggedin', 'disconnected'],
+  loggedout: ['loggedin', 'disconnected'],
+};
+
+type Next<S extends string> = Readonly<Record<S, readonly S[]>>;
+
+/** The state of a channel, which changes here only. */
+export class Channel<S extends string> {
+  #state: S;
+  readonly #next: Next<S>;
+
+  constructor(state: S, next: Next<S>) {
+    this.#state = state;
+    this.#next = next;
+  }
+
+  get state(): S {
+    return this.#state;
+  }
+
+  /** Begins or ends something, from wherever the channel is. */
+  begin(state: S): void {
+    this.#state = state;
+  }
+
+  /** Goes on from the present state, or stays in it. False when the other can't follow: nothing changes then. */
+  enter(state: S): boolean {
+    const follows = state === this.#state || this.#next[this.#state].includes(state);
+    if (follows) this.#state = state;
+    return follows;
+  }
+}
+
 /** The web services have been up since the last login: what fails now is a break, not a failed login. */
 export function wasConnected(zuk: ZukConnectionState): boolean {
   return zuk === 'loggedin' || zuk === 'reconnecting' || zuk === 'locatorsreceivedreconnecting';

@@ -152,12 +152,11 @@ export class WebServiceChannel {
   }
 
   #onLocatorsLoaded(result?: Topics['ZUK.locators_loaded']): void {
-    const { manager, traits } = this.#connection;
+    const { manager, traits, zuk } = this.#connection;
     this.#isFinding = false;
     if (!result) logger.warn(manager.logCategory, 'no result of the locators');
     const servers_tab = (result?.final_urlsTab ?? []).map(serverInfo);
-    const isAgain = manager.zukConnectionState === 'reconnecting';
-    manager.zukConnectionState = isAgain ? 'locatorsreceivedreconnecting' : 'locatorsreceived';
+    if (!zuk.enter('locatorsreceivedreconnecting') && !zuk.enter('locatorsreceived')) return;
     this.#connection.send('onConnectionMgr_ServersInfosLoaded', { servers_tab });
     if (traits.asksForCertificates) return;
     if (manager.loginParams.kerberosSessionId) manager.loginWithSessionID_After_GetServers();
@@ -204,28 +203,26 @@ export class WebServiceChannel {
   }
 
   #finishLogin(): void {
-    this.#connection.manager.zukConnectionState = 'loggedin';
-    this.#onLoggedIn();
+    if (this.#connection.zuk.enter('loggedin')) this.#onLoggedIn();
   }
 
   #onRestSessionFailed({ resultCode, comment }: Partial<ServiceError>): void {
     const error = CZUKError.getNewInstance(resultCode, comment, 'REST', 'hello');
     error.setMiddleWareComment('ERROR in CnxMgr::onZukLoginSuccess::openRestSession() : HTTP Service error');
     this.#connection.note(error);
-    if (wasConnected(this.#connection.manager.zukConnectionState)) this.#onRestBreak();
+    if (this.#connection.zuk.enter('reconnecting')) this.#onRestBreak();
     else {
       this.#connection.send('onConnectionMgr_ConnectError', { source: 'ZUK REST', code: resultCode, comment });
     }
   }
 
   #onRestBreak(): void {
-    this.#connection.manager.zukConnectionState = 'reconnecting';
     this.#connection.restartLocators();
     this.#connection.send('onConnectionMgr_Disconnect', HELLO_FAILED);
   }
 
   #onRestLocatorsLoadFailed(): void {
-    if (wasConnected(this.#connection.manager.zukConnectionState)) {
+    if (this.#connection.zuk.enter('reconnecting')) {
       this.#onRestBreak();
       return;
     }
@@ -245,14 +242,16 @@ export class WebServiceChannel {
   }
 
   #react(reaction: Reaction, { code, comment, serverURL }: LoginError): void {
-    const { manager, library, traits } = this.#connection;
+    const { manager, library, traits, zuk } = this.#connection;
     switch (reaction) {
       case 'logout':
         manager.logout();
         break;
       case 'loggedout':
+        zuk.begin('loggedout');
+        break;
       case 'reconnecting':
-        manager.zukConnectionState = reaction;
+        zuk.enter('reconnecting');
         break;
       case 'survive':
         manager.isSurvivabilityMode = true;
@@ -287,18 +286,17 @@ export class WebServiceChannel {
   }
 
   #onDisconnect({ code, comment }: Notice): void {
-    const { manager, library } = this.#connection;
+    const { library, zuk, qad } = this.#connection;
     if (code === 'KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE') {
       // The user has moved to the other address of the server: everything starts again there.
       library.server.setAuthToken('KVUCSSO=null');
-      manager.isLoggedInQad = false;
       this.#connection.restartLocators(0.2);
       library.server.breakAndDoNotRepairEventPipe();
-      manager.qadConnectionState = 'loggedout';
+      qad.begin('loggedout');
       return;
     }
-    if (manager.zukConnectionState !== 'loggedin') return;
-    manager.zukConnectionState = 'reconnecting';
+    if (zuk.state !== 'loggedin') return;
+    zuk.enter('reconnecting');
     this.#connection.send('onConnectionMgr_Disconnect', { cause: 'ZUK_BREAKDOWN', code, comment });
   }
 
@@ -310,9 +308,9 @@ export class WebServiceChannel {
   }
 
   #tellEnd(): void {
-    const { manager, logout } = this.#connection;
-    manager.zukConnectionState = 'loggedout';
-    logout.ended(manager.qadConnectionState === 'loggedout');
+    const { zuk, qad, logout } = this.#connection;
+    zuk.begin('loggedout');
+    logout.ended(qad.state === 'loggedout');
   }
 }
 
