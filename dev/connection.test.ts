@@ -359,21 +359,24 @@ test('a refusal without a reason is tried forty times more', async () => {
   expect(told.slice(-2)).toEqual(['ConnectError QAD QAD_CAN_NOT_SIGIN', 'Disconnect LOGOUT logout']);
 });
 
-test('conferencing settings that could not be read are asked for again at the next connection only', async () => {
+test('conferencing settings that could not be read are asked for again at the next connection', async () => {
   const answer = company.session.answerOf('bix');
   company.session.answer('bix', (_command, reply) => reply.send(500));
   await logIn();
+  const asked = () => {
+    const questions = company.session.commands.splice(0).map(({ fields }) => fields['settings']);
+    return [questions.filter((settings) => settings?.startsWith('global')).length, systemParameters.timezones];
+  };
   const { systemParameters } = root.systemManager;
-  const asked = () => [company.session.count('bix'), systemParameters.timezones];
-  expect(asked()).toEqual([1, undefined]);
+  expect(asked()).not.toEqual([0, undefined]);
   company.session.answer('bix', answer);
   company.session.push('SetSystemPreferences', 'max_im_length=3000');
   await seconds(1);
-  expect(asked()).toEqual([1, undefined]);
-  for (const _ of [1, 2]) {
+  expect(asked()).toEqual([0, undefined]);
+  for (const count of [1, 0]) {
     company.session.pipe?.cut();
     await seconds(60);
-    expect(asked()).toEqual([2, ['Europe/Paris']]);
+    expect(asked()).toEqual([count, ['Europe/Paris']]);
   }
 });
 

@@ -72,6 +72,15 @@ test("a host's own command object stays in its place", async () => {
   expect(host.heard.at(-1)).toBe('QORGap.onCordovaInit {}');
 });
 
+test('a host can play a message of the server', async () => {
+  const { root, host } = await startMiddleware();
+  const core = root.getProtectedObject('core') as CCoreLibrary;
+  core.mockEventPipeEvent.injectEventPipeEvent({ e: 'Initialize', params: '["11.1", "al"]' });
+  expect(core.server.settings.username).toBe('al');
+  core.mockEventPipeEvent.injectEventPipeEvent();
+  expect(host.log.at(-1)).toContain('Need to declare your parameter as follow : {e:"",params:[]}.');
+});
+
 test('managers are built as the start list says, and initialised in an order of their own', async () => {
   await startMiddleware();
   const { CQOR } = await import('../web/src/services/qor');

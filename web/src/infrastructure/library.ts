@@ -31,6 +31,9 @@ export interface LibraryParameters {
 
 const CONFERENCE_TYPES = ['conference', 'scheduled', 'reservationless', 'adhoc', 'callme'];
 
+const NO_MESSAGE =
+  'library::injectEventPipeEvent : can not inject your event. Need to declare your parameter as follow : {e:"",params:[]}.';
+
 /** Where the server object's own log lines can go. Any other mode leaves them with the server object. */
 const LOG_SINKS: Readonly<Record<string, (line: string) => void>> = {
   console: (line) => console.log(line),
@@ -57,6 +60,13 @@ export class CCoreLibrary {
   readonly clientMessage: CClientMessage;
   readonly localStorage: CStorage;
   readonly communicationsLog: CCommunicationsLog;
+  /** Lets the host try out how the middleware takes a message of the server. */
+  readonly mockEventPipeEvent = {
+    injectEventPipeEvent: (message?: { readonly e: string; readonly params: unknown[] | string }): void => {
+      if (message) this.server.injectEventPipeEvent(message.e, message.params);
+      else logger.warn(logger.Category.serverInterface, NO_MESSAGE);
+    },
+  };
   /** The web services. Like all that `init` makes it exists before any manager does. */
   zukProtocol!: CZUKProtocol;
   buddies!: CUserList;
