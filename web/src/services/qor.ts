@@ -17,7 +17,7 @@ import { CSocialNetworksManager, type TwitterCredentials } from './socialNetwork
 import type { CommunicationManager, HistoryManager, ManagerAssistantManager, RoutingManager } from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
-import { CWebRTCMgr } from './webRTCManager';
+import { CWebRTCManager } from './webRTCManager';
 
 export interface StartParameters {
   /** The front end's application type. */
@@ -47,7 +47,7 @@ const UNITS: Partial<Record<string, Unit>> = {
   localSipManager: (root, library) => new CLocalSipManager(root, library),
   contactListManager: (root, library) => new CContactListManager(root, library),
   socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
-  webRTCManager: (root, library) => new CWebRTCMgr(root, library),
+  webRTCManager: (root, library) => new CWebRTCManager(root, library),
   dicoManager: (root, library) => new CDicoManager(root, library),
   newsReaderMgr: (root, library, { newsFeeds }) => new CNewsReaderManager(root, library, newsFeeds),
 };
@@ -107,7 +107,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   contactListManager!: CContactListManager | MockManager;
   huntingGroupManager!: MockManager;
   socialNetworksManager!: CSocialNetworksManager | MockManager;
-  webRTCManager!: CWebRTCMgr | MockManager;
+  webRTCManager!: CWebRTCManager | MockManager;
   dicoManager!: CDicoManager | MockManager;
   newsReaderMgr!: CNewsReaderManager | MockManager;
   nativeApp!: MockManager;

@@ -16,7 +16,7 @@ const EVENTS = {
 const HEADER = 'webRTCManager';
 
 /** Carries data between the front ends of different users, for their WebRTC connections. It reads nothing of them. */
-export class CWebRTCMgr extends CManager<typeof EVENTS> {
+class CWebRTCMgr extends CManager<typeof EVENTS> {
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library, 'webRTCManager', EVENTS);
   }
@@ -48,3 +48,5 @@ export class CWebRTCMgr extends CManager<typeof EVENTS> {
     this.announce(event, [data], () => `WebTRCMgr_EVENT::${event}: ${JSON.stringify(maskData(data, true))}`);
   }
 }
+
+export { CWebRTCMgr as CWebRTCManager };

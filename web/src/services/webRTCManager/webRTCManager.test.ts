@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
-import type { CWebRTCMgr } from '.';
+import type { CWebRTCManager } from '.';
 
 test('front ends send each other data, which come through from the first conversation on', async () => {
   const frontEnd = () => ({ zukAccess: 'ui_desktop', managersToStart: ['webRTCManager'] });
   const al = await startSignedIn('webRTCManager', { frontEnd: frontEnd() });
   const bo = await startSignedIn('webRTCManager', { frontEnd: frontEnd(), company: al.company, login: 'bo' });
-  const manager = al.root.webRTCManager as CWebRTCMgr;
+  const manager = al.root.webRTCManager as CWebRTCManager;
   const send = async (sdp: string) => {
     manager.sendWebRtcData({ data: { header: 'mine', sdp }, recips: ['bo@example.com'] });
     await seconds(1);
