@@ -24,13 +24,15 @@ export interface Middleware {
   onEvent(step: (event: HostEvent) => void): void;
 }
 
-interface StartOptions {
+export interface StartOptions {
   /** One that exists, where another user's middleware may run already. */
   readonly company?: Company;
   /** Whose phone it is; "al"'s unless said. */
   readonly login?: string;
   readonly address?: string;
   readonly host?: RecordingHost;
+  /** Where the phone keeps its store, for a test that starts it again. */
+  readonly folder?: string;
   /** Another front end than the phone's, with managers that the phone doesn't start. */
   readonly frontEnd?: StartParameters;
 }
@@ -53,7 +55,7 @@ export async function startMiddleware(options: StartOptions = {}): Promise<Middl
   const company = options.company ?? new Company();
   const { login = 'al' } = options;
   const address = `file:///index.html?consoleLogger=false&qor_user=${login}${options.address ?? ''}`;
-  const { host } = startPlatform({ http: company.client(), address, host: options.host });
+  const { host } = startPlatform({ http: company.client(), address, host: options.host, folder: options.folder });
   const steps: ((event: HostEvent) => void)[] = [];
   const { notify } = host;
   vi.spyOn(host, 'notify').mockImplementation((action, payload) => {

@@ -1,6 +1,9 @@
 import { el, type SOAPObject, serialize } from '../web/src/infrastructure/xmlWriter';
 import type { Softphone } from '../web/src/services/hostServices';
-import type { Middleware } from './middlewareTesting';
+import type { ManagerSlot } from '../web/src/services/managers';
+import { type Middleware, type SignedIn, type StartOptions, startSignedIn } from './middlewareTesting';
+import { Company } from './server/company';
+import { SOFTPHONE } from './server/services/deviceManagement';
 
 /** What an element holds: a text, or its children by name. */
 export type Content = string | { readonly [name: string]: Content | readonly Content[] };
@@ -115,4 +118,23 @@ function elements(name: string, content: Content | readonly Content[]): SOAPObje
       Object.entries(content).flatMap(([member, value]) => elements(member, value)),
     ),
   ];
+}
+
+/** Starts the middleware of a user whose phone has a softphone, configured by the server and registered. */
+export async function startWithSoftphone(
+  ...given: ManagerSlot[] | [...ManagerSlot[], StartOptions]
+): Promise<SignedIn & { softphone: TestSoftphone }> {
+  const items: (ManagerSlot | StartOptions)[] = given;
+  const options = items.find((item) => typeof item === 'object') ?? {};
+  const { company = new Company(), login = 'al' } = options;
+  const person = company.people.hire(login);
+  if (!person.devices.some(({ type }) => type === 'SOFTPHONE')) {
+    person.devices.push({ ...SOFTPHONE, id: `6${person.officePhone}` });
+  }
+  const managers = items.filter((item) => typeof item === 'string');
+  const address = `&device_name=QOR_MOBILE_ANDROID${options.address ?? ''}`;
+  const phone = await startSignedIn(...managers, { ...options, company, address });
+  const softphone = new TestSoftphone(phone);
+  softphone.register();
+  return { ...phone, softphone };
 }

@@ -494,7 +494,7 @@ test('the softphone and the PYX servers are found through the locator', async ()
   services.forbidden.clear();
   core.getServicesLocationsforDeviceManagement(found);
   await wait(1);
-  expect(found.mock.calls).toMatchObject([[{ privateUrl: `https://${PRIVATE}/api/services/DeviceManagement/7.0` }]]);
+  expect(found.mock.calls).toMatchObject([[{ privateUrl: `https://${PRIVATE}/DM` }]]);
   core.getServicesLocationsPyx();
   await wait(1);
   expect(core.getPYXserverInfo()).toMatchObject({ main: expect.stringContaining('PYX_MAIN_1') });

@@ -71,6 +71,30 @@ describe.skipIf(!executable)('in a real web view', () => {
     expect(row).toMatchObject({ id: 'a', data: { kept: true } });
   });
 
+  test("the softphone's configuration is stored sealed, and opens after a restart", async () => {
+    const page = await openStartDocument(browser, `${file}?consoleLogger=false`);
+    const stored = await page.evaluate(async () => {
+      const manager = QORGap.getRoot().startedManager('localSipManager');
+      manager?.storeDeviceManagementInLocalStorage({ sipUser: { user_name: 'sip-secret' } });
+      // What comes behind the writing has its turn after it.
+      QORGap.subscribe('localSipManager', 'onLocalSipMgr_SIPConfigurationLoaded');
+      manager?.loadDeviceManagementFromLocalStorage();
+      const events = () => told.filter(([action]) => action === 'QORGap.dispatcherEvent').length;
+      while (!events()) await new Promise((later) => setTimeout(later, 10));
+      dispatchEvent(new Event('pagehide'));
+      return JSON.stringify({ ...localStorage });
+    });
+    expect(stored).toContain('QOR_LocalSIP_DM_');
+    expect(stored).not.toContain('sip-secret');
+    await openStartDocument(browser, `${file}?consoleLogger=false`, page);
+    await page.evaluate(() => {
+      QORGap.subscribe('localSipManager', 'onLocalSipMgr_SIPConfigurationLoaded');
+      QORGap.getRoot().startedManager('localSipManager')?.loadDeviceManagementFromLocalStorage();
+    });
+    await expect.poll(() => events(page), { timeout: 10_000 }).toHaveLength(1);
+    expect((await events(page))[0].data).toContain('sip-secret');
+  });
+
   test('the host hears why the middleware has not started', async () => {
     const logOf = async (address: string, lacking: () => void) => {
       const page = await (await browser.newContext()).newPage();

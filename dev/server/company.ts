@@ -5,6 +5,7 @@ import { Conferences, serveConferences } from './services/conferences';
 import { serveConferencing } from './services/conferencing';
 import { serveContacts } from './services/contacts';
 import { serveDeferredMessages } from './services/deferredMessages';
+import { serveDeviceManagement } from './services/deviceManagement';
 import { serveDirectory } from './services/directory';
 import { serveGroups } from './services/groups';
 import { serveHistory } from './services/history';
@@ -28,6 +29,7 @@ const SERVICES = [
   serveConferencing,
   serveConferences,
   serveDeferredMessages,
+  serveDeviceManagement,
   servePersonal,
   serveClientMessages,
 ];

@@ -76,6 +76,9 @@ const SERVICES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   [SESSION_SERVER]: {},
 };
 
+/** The services that aren't SOAP services, and live elsewhere. */
+const PATHS: Readonly<Record<string, string>> = { [SESSION_SERVER]: '', DeviceManagement: '/DM' };
+
 const REST_SERVICES = ['Comlog', 'Routing', 'Telephony', 'State', 'Devices', 'Supervision', 'Users'];
 
 /** The company server's web services: the locator, the framework service, the REST session, and what tests add. */
@@ -243,7 +246,7 @@ export class WebServices {
     // Telephony comes in the API's own version too, which only newer clients speak.
     if (tag === 'ZukTelephony' || !offered.length) offered.push(this.api);
     return [...new Set(offered)].map((serviceVersion) => {
-      const path = tag === SESSION_SERVER ? '' : `/api/services/${tag}/${serviceVersion}`;
+      const path = PATHS[tag] ?? `/api/services/${tag}/${serviceVersion}`;
       const [publicUrl, privateUrl] = [PUBLIC, PRIVATE].map((host) => `${this.scheme}://${host}${path}`);
       const rights = String(!this.forbidden.has(tag));
       return el('locations', { serviceName: tag, serviceVersion, rights, publicUrl, privateUrl });

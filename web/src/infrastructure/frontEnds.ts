@@ -65,6 +65,10 @@ export interface FrontEnd {
   readonly showsVideoOfOwnStackOnly?: true;
   /** The session server gives it a SIP account for video, to guests too. */
   readonly videoProfile?: true;
+  /** How newer servers know which form of the softphone's configuration it reads. */
+  readonly fileType?: string;
+  /** Its softphone is configured by others. */
+  readonly withoutConfigurationFile?: true;
   /** Seconds between two requests that hold the web-service session open. */
   readonly keepAlivePeriod: number;
 }
@@ -82,6 +86,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     sipStack: 'always',
     asksForCertificates: true,
     namesSoftphone: true,
+    fileType: 'QOR_TABLET_ANDROID',
     videoCalls: 'plain',
   },
   ui_qt: {
@@ -104,6 +109,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     sipStack: 'always',
     asksForCertificates: true,
     hostPipe: true,
+    fileType: 'QOR_TABLET_IOS',
     videoCalls: 'plain',
     showsVideoOfOwnStackOnly: true,
   },
@@ -152,6 +158,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     erasesCookies: 'page',
     applicationName: 'ZOBO_DESKTOP',
     startPage: 'from the server',
+    withoutConfigurationFile: true,
   },
   ui_entry: {
     ...COMMON,

@@ -90,6 +90,11 @@ function readersBy(nameOf: (element: XmlElement) => string) {
       (name: string): XmlReader<string> =>
       (scope) =>
         textOf(find(name, scope)[0]),
+    /** The text of the first node in that element; nothing where there is none. */
+    firstText:
+      (name: string): XmlReader<string | undefined> =>
+      (scope) =>
+        find(name, scope)[0]?.firstChild?.textContent ?? undefined,
     /** An attribute of the first element of that name. */
     attribute:
       (name: string, attribute: string): XmlReader<string | undefined> =>
@@ -108,7 +113,7 @@ function readersBy(nameOf: (element: XmlElement) => string) {
 }
 
 /** Names without their prefix, as the web services are read. */
-export const { find, text, flag, list, within, optional, first, attribute, own, has } = readersBy(
+export const { find, text, flag, list, within, optional, first, firstText, attribute, own, has } = readersBy(
   (element) => element.localName,
 );
 

@@ -8,6 +8,7 @@ import { type DefaultTreeAdapterTypes, parseFragment } from 'parse5';
 import { CookieJar } from 'tough-cookie';
 import { Agent, fetch } from 'undici';
 import { FetchHttpClient, failed } from './http';
+import { keyFileSealing } from './keyFile';
 import { keyValueStore } from './keyValue';
 import type {
   HostBridge,
@@ -58,6 +59,7 @@ export function nodePlatform(options: NodeOptions = {}): Platform {
     textOfHtml: (html) => textOf(parseFragment(html)),
     openDatabase: (name) => (options.sql === false ? undefined : openDatabase(options.folder, name)),
     keyValueStore: () => (options.folder ? fileStore(options.folder) : memoryStore()),
+    sealing: keyFileSealing(options.folder),
     objectUrl: (data) => URL.createObjectURL(data),
     pictureAsPng() {
       throw new Error('Pictures can only be drawn in a web view');

@@ -10,6 +10,8 @@ export interface Platform {
   /** The engine's SQL database, or none; a failure to open it is thrown. */
   openDatabase(name: string, version: string, description: string, size: number): SqlDatabase | undefined;
   keyValueStore(kind: string | undefined): KeyValueStore;
+  /** For what may be stored, but read by nobody else. */
+  readonly sealing: Sealing;
   /** A local address under which the host can show downloaded data. */
   objectUrl(data: Blob): string;
   /** Loads a picture and gives it as the Base64 text of a PNG. */
@@ -103,6 +105,12 @@ export interface KeyValueStore {
   /** A text that doesn't fit, or can't be kept for another reason, is lost: `onError` hears why. */
   write(key: string, text: string, onError: (error: unknown) => void): void;
   remove(key: string): void;
+}
+
+/** Both answer later, and with nothing where there is no key, or another one than the text's. */
+export interface Sealing {
+  seal(text: string, done: (sealed: string | undefined) => void): void;
+  unseal(sealed: string, done: (text: string | undefined) => void): void;
 }
 
 export interface HostBridge {

@@ -1,5 +1,6 @@
 import { FetchHttpClient, failed } from './http';
 import { keyValueStore } from './keyValue';
+import { webSealing } from './sealing';
 import type {
   BrowserCookies,
   HiddenFrame,
@@ -99,6 +100,7 @@ export function webPlatform(): Platform {
       return database && sqlDatabase(database);
     },
     keyValueStore: (kind) => packagedStore(kind) ?? keyValueStore(() => localStorage),
+    sealing: webSealing(),
     objectUrl: (data) => URL.createObjectURL(data),
     pictureAsPng,
   };

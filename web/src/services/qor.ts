@@ -8,6 +8,7 @@ import { CQORConnectMgr } from './connectionManager';
 import { CContactListManager } from './contactListManager';
 import { CDicoManager } from './dicoManager';
 import { CLocalSipManager } from './localSipManager';
+import { pyxSoftphone } from './localSipManager/devices';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
@@ -44,7 +45,7 @@ type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => objec
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: (root, library) => new CNativeInterface(root, library),
-  localSipManager: (root, library) => new CLocalSipManager(root, library),
+  localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
   contactListManager: (root, library) => new CContactListManager(root, library),
   socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
   webRTCManager: (root, library) => new CWebRTCManager(root, library),
@@ -305,8 +306,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   #usesSoftphone(): boolean {
     const { localParticipant } = this.participantManager;
     if (!localParticipant.isPyxUser()) return true;
-    const device = localParticipant.getDataOfThisDevice(localParticipant.mainDevice);
-    if (device?.type === 'SOFTPHONE' && device.subType === 'SIP_Extension') return true;
+    if (pyxSoftphone(localParticipant)) return true;
     const routing = this.startedManager('routingManager');
     return routing?.getPersonalComputerMode() === 'NOMADIC_SIP' && routing.isComputerRoutingModeSelected();
   }

@@ -38,6 +38,7 @@ interface Content {
   readonly body?: string;
   readonly cache?: boolean;
   readonly binary?: boolean;
+  readonly timeout?: number;
   read(answer: HttpAnswer): unknown;
 }
 
@@ -93,14 +94,15 @@ class RestTransport {
   sendHTTPRequest(
     url: string,
     method: Method,
-    contentType: string,
+    contentType: string | undefined,
     dataType: 'binary' | 'text',
     onSuccess?: OnRestSuccess,
     onError?: OnRestError,
+    timeout?: number,
   ): void {
     const binary = dataType === 'binary';
     const read = ({ data, text }: HttpAnswer) => (binary ? data : text);
-    this.#send({ url, method, onSuccess, onError }, { contentType, binary, read });
+    this.#send({ url, method, onSuccess, onError }, { contentType, binary, timeout, read });
   }
 
   clearAll(): void {
@@ -141,7 +143,10 @@ class RestTransport {
     return new Blob([bytes], { type: contentType });
   }
 
-  #send(exchange: Exchange, { query, contentType, body, cache = false, binary, read }: Content): void {
+  #send(
+    exchange: Exchange,
+    { query, contentType, body, cache = false, binary, timeout = TIMEOUT, read }: Content,
+  ): void {
     const { url, method, onSuccess } = exchange;
     const own = this.coreIsOwnAddress(url);
     this.#queue.send({
@@ -155,7 +160,7 @@ class RestTransport {
         body,
         cookies: own,
         cache,
-        timeout: TIMEOUT,
+        timeout,
         binary,
       },
       read,

@@ -221,7 +221,7 @@ export class ZUKCore extends ClientRegistry {
   getRESTLocators(onResultSuccess?: () => void): void {
     this.#discovery.getRESTLocators(onResultSuccess);
   }
-  getServicesLocationsforDeviceManagement(cb: (urls: { publicUrl: string; privateUrl: string }) => void): void {
+  getServicesLocationsforDeviceManagement(cb: (urls?: { publicUrl: string; privateUrl: string }) => void): void {
     this.#discovery.getServicesLocationsforDeviceManagement(cb);
   }
   getServicesLocationsPyx(): void {

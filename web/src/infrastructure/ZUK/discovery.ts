@@ -322,10 +322,13 @@ export class Discovery {
     this.#session.hub.send('ZUK.rest_locators_load_failed', { resultCode, comment });
   }
 
-  /** Finds the addresses of the softphone's device management. They are handed over only where the user may use it. */
+  /**
+   * Finds the addresses of the softphone's device management. A user who may not use it gets no answer. One whom nobody
+   * could tell the addresses gets none of them: he may have the configuration of an earlier day.
+   */
   @operation()
-  getServicesLocationsforDeviceManagement(cb: (urls: { publicUrl: string; privateUrl: string }) => void): void {
-    this.#askLocations('servicesLocationsDeviceManagementResult', ['DeviceManagement'], (document) => {
+  getServicesLocationsforDeviceManagement(cb: (urls?: { publicUrl: string; privateUrl: string }) => void): void {
+    const found = (document: SoapDocument | undefined) => {
       const location = within('locations', readLocation)(document);
       const { serviceName } = location;
       if (!isTagInQorServices(serviceName)) {
@@ -340,7 +343,8 @@ export class Discovery {
         this.#debug(`DeviceManagement : ${JSON.stringify(urls)}`);
         cb(urls);
       }
-    });
+    };
+    this.#askLocations('servicesLocationsDeviceManagementResult', ['DeviceManagement'], found, () => cb());
   }
 
   /** Finds the call servers of a PYX user. */
@@ -359,11 +363,20 @@ export class Discovery {
   }
 
   /** Asks for services that the signed-in user needs later. */
-  #askLocations(name: string, tags: string[], found: (document: SoapDocument | undefined) => void): void {
+  #askLocations(
+    name: string,
+    tags: string[],
+    found: (document: SoapDocument | undefined) => void,
+    failed?: () => void,
+  ): void {
     const requester: Requester = { type: 'LOGIN_NAME', value: this.#session.account.loginName };
     const answered: SoapCallback = (document, status, detail) => {
-      if (status === SOAPProxy.OK) found(document);
-      else this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
+      if (status === SOAPProxy.OK) {
+        found(document);
+        return;
+      }
+      this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
+      failed?.();
     };
     this.#locator.getServicesLocations(requester, tags, this.#session.whileCurrent(guard(this, name, answered)));
   }

@@ -12,7 +12,7 @@ export interface DialingRule {
   externalPrefixRule: {
     /** Shorter numbers are inside numbers. */
     minNumberLength?: string;
-    /** So are numbers of such a beginning and length. */
+    /** So are numbers that begin so. The length plays no part. */
     exceptions?: { begin: string; length: string }[];
   };
 }

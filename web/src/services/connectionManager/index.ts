@@ -3,7 +3,7 @@ import { frontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import type { GuestParameters, PublicInfo } from '../../infrastructure/network';
-import { operation } from '../../infrastructure/operation';
+import { continued, operation } from '../../infrastructure/operation';
 import { keepSecret, maskAddress, maskData } from '../../infrastructure/secrets';
 import { platform } from '../../platform';
 import { type ConnectionMode, getParam, getUrlVars, setParam } from '../config';
@@ -306,10 +306,19 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   @operation('requestId')
   loginSipOnly(requestId?: string): void {
     const { lastLogin, tables } = this.#connection;
-    lastLogin.take(tables.owner);
-    this.root.participantManager.restoreLocalParticipant(requestId);
-    this.library.buddies.restoreFavouritesLocalStorage();
-    this.root.startedManager('localSipManager')?.loadDeviceManagementFromLocalStorage();
+    const restore = () => {
+      lastLogin.take(tables.owner);
+      this.root.participantManager.restoreLocalParticipant(requestId);
+      this.library.buddies.restoreFavouritesLocalStorage();
+      this.root.startedManager('localSipManager')?.loadDeviceManagementFromLocalStorage();
+    };
+    tables.findOwner(this.#connection.whileCurrent(continued(this, restore)));
+  }
+
+  /** The login name that the user's stored rows bear, also after a start without a server. */
+  getStoredLogin(): string | undefined {
+    const { loginName, username } = this.#connection.tables.owner;
+    return this.library.zukProtocol.getUserLoginName() || loginName || username;
   }
 
   /**

@@ -5,17 +5,25 @@ import type { CQOR } from '../qor';
 import type { Who } from './lastLogin';
 
 const KERBEROS_TABLE = 'QOR_ConnectMgr_KerberosTable_';
+const OWNER_TABLE = 'QOR_ConnectMgr_LastUser';
+const OWNER_ROW = 'last';
+
+interface Owner extends Who {
+  /** The name of his account, whatever he typed to sign in: his rows bear it. */
+  readonly loginName?: string;
+}
 
 /**
- * The tables of the signed-in user. Their owners fill them; they are named here, at each login. One table is kept here:
- * it tells a single sign-on which login name a Kerberos user has, before the server does.
+ * The tables of the signed-in user. Their owners fill them; they are named here, at each login. Two tables are kept here:
+ * one tells a single sign-on which login name a Kerberos user has, before the server does; the other one whose tables a
+ * start without a server takes.
  */
 export class UserTables {
   readonly #root: CQOR;
   readonly #library: CCoreLibrary;
   #kerberosTable: string | undefined;
   /** Whose they are. */
-  #owner: Who = {};
+  #owner: Owner = {};
 
   constructor(root: CQOR, library: CCoreLibrary) {
     this.#root = root;
@@ -34,8 +42,29 @@ export class UserTables {
     participantManager.restoreLocalStorageDialingRule(user, `QOR_MDW_DialingRule_${freshTime()}`);
   }
 
-  get owner(): Who {
+  get owner(): Owner {
     return this.#owner;
+  }
+
+  /** The owner has signed in, to an account of this name. */
+  keepOwner(loginName: string): void {
+    this.#owner = { ...this.#owner, loginName };
+    this.#library.localStorage.add(OWNER_TABLE, [{ id: OWNER_ROW, data: this.#owner }]);
+  }
+
+  /** Names the tables of whoever signed in last, in an earlier run if need be. */
+  findOwner(done: () => void): void {
+    if (this.#owner.username) {
+      done();
+      return;
+    }
+    const take = (row?: { data?: unknown }) => {
+      const { server, username, loginName } = (row?.data ?? {}) as Owner;
+      if (username) this.name(server, username);
+      this.#owner = { server, username, loginName };
+      done();
+    };
+    this.#library.localStorage.getItem(OWNER_TABLE, OWNER_ROW, take, () => done());
   }
 
   purge(user: string | undefined): void {

@@ -178,6 +178,7 @@ export class WebServiceChannel {
         this.#connection.nameTables(manager.loginParams.server, loginName);
       }
     }
+    if (loginName) tables.keepOwner(loginName);
     this.#connection.setLanguage();
     library.server.setRemoteWorker(manager.isRemoteWorker());
     if (zuk.isPyxUser()) zuk.initPyxInfo();

@@ -4,6 +4,7 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import type { VideoProfile } from '../../infrastructure/server/settings';
+import { Undertaking } from '../../infrastructure/undertaking';
 import { platform } from '../../platform';
 import type { CErrorInterface, ErrorPayload } from '../errorsHandler';
 import { nativeApplication, type Softphone } from '../hostServices';
@@ -12,15 +13,13 @@ import { withParts } from '../managerParts';
 import type { CNativeInterface } from '../nativeInterface';
 import type { CQOR } from '../qor';
 import { softphoneCommands } from './commands';
+import type { SipConfig } from './configuration';
+import { ConfigurationFiles } from './configurationFiles';
+import { ConfigurationStore } from './configurationStore';
+import { Retrieval } from './retrieval';
 import { SessionEvents, type SipInfos } from './sessionEvents';
 
-export type { SipInfos };
-
-/** What the softphone needs to run, as the server's file for its device gives it. */
-export interface SipConfig {
-  /** Its account: without one there is no configuration. */
-  sipUser?: { user_domain?: string };
-}
+export type { SipConfig, SipInfos };
 
 const EVENTS = {
   onLocalSipMgr_SIPAudioVideo: event<[SipInfos]>(),
@@ -35,7 +34,14 @@ const EVENTS = {
   onLocalSipMgr_registrationStatusChanged: event<[status: string]>(),
 };
 
-const parts = (manager: CLocalSipManager) => [softphoneCommands(manager), new SessionEvents(manager)] as const;
+const parts = (manager: CLocalSipManager) =>
+  [
+    softphoneCommands(manager),
+    new SessionEvents(manager),
+    new Retrieval(manager),
+    new ConfigurationFiles(manager),
+    new ConfigurationStore(manager),
+  ] as const;
 
 /** Stands for the phone's own softphone: the SIP stack that the host runs. */
 export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) {
@@ -47,9 +53,13 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   /** The number of the softphone's device; empty while the softphone is stopped. */
   localDeviceNumber = '';
   sipConfig: SipConfig | undefined;
+  readonly deviceName: string | undefined;
+  /** Ends with the next fetch of a configuration, and with the softphone: what serves an earlier one goes no further. */
+  readonly fetch = new Undertaking();
 
-  constructor(root: CQOR, library: CCoreLibrary) {
+  constructor(root: CQOR, library: CCoreLibrary, deviceName?: string) {
     super(root, library, 'localSipManager', EVENTS);
+    this.deviceName = deviceName;
     logger.info(this.logCategory, 'Starting of Local SIP Manager ..');
   }
 
@@ -125,6 +135,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   }
 
   #forgetRegistration(): void {
+    this.fetch.begin();
     this.localDeviceNumber = '';
     this.registrationStatus = 'disconnect';
   }
@@ -148,9 +159,4 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
     this.logCall();
     this.library.server.send(undefined, undefined, 'get_anonymous_video_endpoint');
   }
-
-  /** The configuration isn't read yet, and nothing of it is kept. */
-  setStorageTableNameOfDM(_server: string | undefined): void {}
-  purgeLocalStorageDeviceManagement(): void {}
-  loadDeviceManagementFromLocalStorage(): void {}
 }

@@ -18,12 +18,11 @@ async function start() {
   return { ...phone, softphone, manager, told };
 }
 
-/** Another front end in the same process, with a softphone that returns its command's name. */
+/** Another front end, with a softphone that returns its command's name. */
 async function startOther(zukAccess: string, communicationManager?: object) {
-  await startMiddleware();
-  const { CQOR } = await import('../qor');
-  const root = new CQOR({ zukAccess, managersToStart: ['nativeInterface', 'localSipManager'] });
-  root.init();
+  const frontEnd = { zukAccess, managersToStart: ['nativeInterface', 'localSipManager'] };
+  const { root } = await startMiddleware({ frontEnd });
+  // Some get their facade a little later.
   await seconds(1);
   const manager = root.localSipManager as CLocalSipManager;
   const sent: unknown[][] = [];

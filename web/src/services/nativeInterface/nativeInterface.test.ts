@@ -132,13 +132,10 @@ test('a host with a timer of its own runs the keep-alives', async () => {
 });
 
 test("the tablet's host opens the event pipe, and hands on what comes", async () => {
-  const { host } = await startMiddleware();
-  const { CQOR } = await import('../qor');
+  const frontEnd = { zukAccess: 'ui_ipad', managersToStart: ['nativeInterface'] };
+  const { root, host } = await startMiddleware({ frontEnd });
   const pipe = { openEventPipe: vi.fn(), killEventPipe: vi.fn() };
   host.register('nativeApplication', pipe);
-  const root = new CQOR({ zukAccess: 'ui_ipad', managersToStart: ['nativeInterface'] });
-  root.init();
-  await seconds(1);
   const { server } = root.getProtectedObject('core') as CNativeInterface['library'];
   server.setNetworkDomain('https://uc.example.com');
   server.logIn('al', 'pw');

@@ -25,7 +25,7 @@ import { StandIns } from './standIns';
 import { StoredParticipants } from './storedParticipants';
 import { Updates } from './updates';
 
-export type { LocalDevice, LocalParticipantJson, RoutingState } from './localParticipant';
+export type { CLocalParticipant, LocalDevice, LocalParticipantJson, RoutingState } from './localParticipant';
 export type { ParticipantInfo, ParticipantJson, ParticipantType } from './participant';
 export { CParticipant };
 

@@ -1,0 +1,52 @@
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { seconds, startMiddleware } from './middlewareTesting';
+import { SIP_PASSWORD } from './server/services/deviceManagement';
+import { startWithSoftphone } from './softphone';
+
+test('a call rings, is answered on the phone and hung up', async () => {
+  const { softphone, root, events, host } = await startWithSoftphone('localSipManager');
+  const manager = root.startedManager('localSipManager');
+  events();
+  expect(manager?.getSIPRegistrationStatus()).toBe('connect');
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5001', callUUID: 'u1' });
+  manager?.AcceptCall('s1');
+  softphone.change('s1', 'ACTIVE', { callUUID: 'u1' });
+  manager?.HangupCall('s1');
+  softphone.end('s1');
+  expect(softphone.commands()).toEqual([
+    ['AcceptCall', 's1'],
+    ['HangupCall', 's1'],
+  ]);
+  const told = events().map(([, infos]) => infos as Record<string, string>);
+  expect(told.map(({ signal_data }) => signal_data)).toEqual(['incoming', 'connected', 'disconnected']);
+  expect(told[0]).toMatchObject({ user_data: 'sip:5001@uc.example.com' });
+  expect(host.log.filter((line) => line.includes('ERROR'))).toEqual([]);
+});
+
+test('the next day the server is down, and the stored configuration serves', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+  const stored = () => readdirSync(folder).map((file) => readFileSync(join(folder, file), 'latin1'));
+  const today = await startWithSoftphone({ folder });
+  const { company } = today;
+  expect(stored().join()).toContain('QOR_LocalSIP_DM_uc.example.com');
+  expect(stored().join()).not.toContain(SIP_PASSWORD);
+
+  company.reachable = false;
+  const tomorrow = await startMiddleware({ company, folder, address: '&device_name=QOR_MOBILE_ANDROID' });
+  const heard: unknown[] = [];
+  tomorrow.onEvent(({ data }) => heard.push(...data));
+  tomorrow.follow('localSipManager', 'onLocalSipMgr_SIPConfigurationLoaded', 'onLocalSipMgr_ErrorOccurred');
+  tomorrow.root.connectManager.loginSipOnly();
+  await seconds(1);
+  expect(heard).toEqual([
+    expect.objectContaining({
+      sipUser: expect.objectContaining({ user_name: '65000', user_password: SIP_PASSWORD }),
+      sourceConfig: 'LOCAL_STORAGE',
+    }),
+  ]);
+  expect(stored().join()).not.toContain(SIP_PASSWORD);
+  for (const { host } of [today, tomorrow]) expect(host.log.join()).not.toContain(SIP_PASSWORD);
+});

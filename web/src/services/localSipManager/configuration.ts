@@ -1,0 +1,69 @@
+import { asWritten, type XmlReader } from '../../infrastructure/xmlReader';
+
+/*
+ * The file that the server publishes for a softphone's device, as a record of the file's own texts. The phone's form and
+ * the desktop's differ. What the values mean is the softphone's affair.
+ */
+
+const { firstText, text } = asWritten;
+
+/** What the middleware itself reads of a configuration; the host gets the whole of it. */
+export interface SipConfig {
+  /** The softphone's account: while it is missing the softphone has no configuration. */
+  sipUser: {
+    user_name?: string;
+    user_domain?: string;
+    /** How many calls the softphone can carry at once. */
+    sip_max_call?: string | number;
+  };
+  /** "true" where the device carries video. */
+  videoCapability?: string;
+  /** Whether it comes from the store. */
+  sourceConfig?: 'LOCAL_STORAGE';
+}
+
+/** Hears of what a file lacks. */
+export type OnMissing = (path: string) => void;
+
+/** Members with the texts of the elements whose names they bear. */
+export function same<N extends string>(...names: N[]): { [K in N]: XmlReader<string> } {
+  return Object.fromEntries(names.map((name) => [name, text(name)])) as { [K in N]: XmlReader<string> };
+}
+
+/** The text, or nothing when it is empty. */
+export const textIfAny =
+  (name: string): XmlReader<string | undefined> =>
+  (scope) =>
+    text(name)(scope) || undefined;
+
+/** The softphone's own value holds where the file says nothing. */
+export const orDefault =
+  (name: string): XmlReader<string> =>
+  (scope) =>
+    firstText(name)(scope) ?? 'DEFAULT';
+
+/** Lets `missing` hear of each wanted member that a record lacks: from the member's name to the path in the file. */
+export function check<T extends object>(
+  read: T,
+  wanted: { readonly [K in keyof T]?: string },
+  missing: OnMissing,
+): void {
+  for (const [member, path] of Object.entries(wanted)) {
+    if (read[member as keyof T] === undefined) missing(`${path} value`);
+  }
+}
+
+/** The same for the entries of a list, which itself may be missing. `pathOf` gives the path of an element in an entry. */
+export function checkList<T extends object>(
+  entries: readonly T[],
+  path: string,
+  wanted: { readonly [K in keyof T]?: string },
+  missing: OnMissing,
+  pathOf = (element: string, index: number) => `${path}[${index}].${element}`,
+): void {
+  if (!entries.length) missing(`${path} values`);
+  for (const [index, entry] of entries.entries()) {
+    const paths = Object.entries(wanted).map(([member, element]) => [member, pathOf(element as string, index)]);
+    check(entry, Object.fromEntries(paths), missing);
+  }
+}

@@ -1,0 +1,218 @@
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { logger } from '../../infrastructure/logging';
+import { continued, operation } from '../../infrastructure/operation';
+import type { VideoProfile } from '../../infrastructure/server';
+import { HTTPProxy, type RestError } from '../../infrastructure/ZUK/HTTPProxy';
+import { platform } from '../../platform';
+import { getUrlVars } from '../config';
+import { CStartUpError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { CLocalSipManager } from '.';
+import { DESKTOP_ROOT } from './desktopFile';
+import { PYX_SOFTPHONE, pyxSoftphone } from './devices';
+import { MOBILE_ROOTS } from './mobileFile';
+
+/** Where the device-management service is, inside the company and from outside. */
+export interface Addresses {
+  readonly privateUrl?: string;
+  readonly publicUrl?: string;
+}
+
+/** The softphone's kind of device on the server, and where the files of such devices lie. */
+interface DeviceType {
+  readonly name: string;
+  readonly path: string;
+}
+
+/** By the device name that the start page gives. */
+const DEVICE_TYPES = new Map<string | undefined, DeviceType>([
+  ['ZOBOSIP', { name: 'ZOBOSIP', path: '/ZOBOPCXX/' }],
+  ['QOR_TABLET', { name: 'QOR_TABLET', path: '/KVTablet/' }],
+  ['ZOBO_TABLET', { name: 'ZOBO_TABLET', path: '/KVTablet/' }],
+  ['QOR_ANDROID', { name: 'QOR_ANDROID', path: '/Android/' }],
+  ['QOR_TABLET_ANDROID', { name: 'QOR_TABLET', path: '/KVTablet/' }],
+  ['QOR_MOBILE_ANDROID', { name: 'VIQ_MOBILE_IPHONE', path: '/VIQMobile/' }],
+]);
+const PYX: DeviceType = { name: PYX_SOFTPHONE, path: '/ZOBOPC01/' };
+
+const LONGEST_DOWNLOAD = 45_000;
+
+/** Finds the softphone's device and fetches its configuration. */
+export class Retrieval extends ManagerPart<CLocalSipManager> {
+  readonly #traits = frontEnd(this.manager.root.applicationType);
+  #deviceType: DeviceType | undefined;
+
+  override start(): void {
+    const { manager } = this;
+    this.#deviceType = DEVICE_TYPES.get(manager.deviceName);
+    const event = 'onParticipantMgr_localParticipantDevicesLoaded';
+    const fetch = manager.handler(event, ({ devicesLoaded }) => {
+      if (devicesLoaded) this.#fetchAtLogin();
+    });
+    manager.root.participantManager.subscribe(manager, event, fetch);
+    if (!this.#traits.videoProfile) return;
+    const takeProfile = manager.handler('onSetVideoProfile', (profile: VideoProfile) => {
+      manager.localDeviceNumber = profile.endpoint?.split('=')[1] ?? '';
+      manager.announce('onLocalSipManager_sipConfigurationLoadedWebRTC', [profile]);
+    });
+    manager.library.server.settings.subscribe(manager, 'onSetVideoProfile', takeProfile);
+  }
+
+  override forgetUser(): void {
+    this.#deviceType = DEVICE_TYPES.get(this.manager.deviceName);
+  }
+
+  #fetchAtLogin(): void {
+    const { localParticipant } = this.manager.root.participantManager;
+    const { devices } = localParticipant;
+    if (!devices?.length) {
+      const text = 'No device list for Local User  => No need to retrieve Device Management !';
+      logger.info(this.logCategory, text);
+      return;
+    }
+    const type = this.#deviceType;
+    const hasSoftphone = localParticipant.isPyxUser()
+      ? pyxSoftphone(localParticipant)
+      : devices.some((device) => device.type === 'SOFTPHONE' && device.subType === type?.name);
+    if (!hasSoftphone || !type || this.#traits.withoutConfigurationFile) return;
+    this.manager.library.zukProtocol.getDeviceManagementUrl((urls) =>
+      this.manager.getDeviveNumberAndRetreiveDeviceManagement(urls),
+    );
+  }
+
+  /** Fetches the configuration of the user's usual softphone, from where the server says that it is. */
+  @operation({ names: ['urls'], report: 'record' })
+  getDeviveNumberAndRetreiveDeviceManagement(urls?: Addresses): void {
+    const { localParticipant } = this.manager.root.participantManager;
+    if (localParticipant.isPyxUser()) this.#deviceType = PYX;
+    const device = localParticipant.devices?.find(({ subType }) => subType === this.#deviceType?.name);
+    this.manager.retreiveDeviceManagement(urls, device?.id ?? '');
+  }
+
+  /** The same for a device that somebody else has chosen. */
+  @operation({ names: ['deviceNumber'], report: 'record' })
+  retreiveDeviceManagementForSipDevice(deviceNumber: string): void {
+    this.manager.library.zukProtocol.getDeviceManagementUrl((urls) =>
+      this.manager.retreiveDeviceManagement(urls, deviceNumber),
+    );
+  }
+
+  @operation({ names: ['urls', 'deviceNumber'] })
+  retreiveDeviceManagement(urls: Addresses | undefined, deviceNumber: string): void {
+    this.#begin(deviceNumber);
+    if (!deviceNumber) {
+      const comment = "Can't retrieve Device Management: Device Number is empty";
+      this.manager.refuse(CStartUpError.getNewInstance(), comment);
+    }
+    const { library, root } = this.manager;
+    const { localParticipant } = root.participantManager;
+    const isStored = !localParticipant.isPyxUser() || pyxSoftphone(localParticipant)?.id === deviceNumber;
+    const useStored = () => {
+      if (isStored) this.manager.loadDeviceManagementFromLocalStorage();
+    };
+    const service = serviceAddress(urls, library.zukProtocol.isRemoteWorker());
+    const type = this.#deviceType;
+    if (!service || !type) {
+      useStored();
+      return;
+    }
+    const folder = `${service.origin}${service.root}${type.path}${encodeURIComponent(deviceNumber)}@`;
+    this.#download(
+      (domain) => this.#addressOf(`${folder}${domain}.xml`, service.origin),
+      this.#serverDomain,
+      useStored,
+    );
+  }
+
+  /** Fetches the configuration of the video device on which a PYX user has joined a conference. */
+  @operation({ names: ['sipVideoDeviceNumber'], report: 'record' })
+  retreiveDMForVideoSipDeviceForJoinConf_PYX_User(sipVideoDeviceNumber: string): void {
+    const { library, root } = this.manager;
+    if (!root.participantManager.localParticipant.isPyxUser()) return;
+    this.#begin(sipVideoDeviceNumber);
+    const { zukProtocol } = library;
+    const given = getUrlVars()['domain'];
+    const inUse = zukProtocol.getDomain() || given;
+    const host = given ? `https://${inUse}` : '';
+    const pageHost = () => new URL(platform().page.address).host;
+    const domain = given ? (zukProtocol.isRemoteWorker() ? given : inUse) : pageHost();
+    this.#download((name) => `${host}/DM/ZOBOPCXX/qor_video@${name}.xml`, domain ?? '');
+  }
+
+  #begin(deviceNumber: string): void {
+    this.manager.fetch.begin();
+    this.manager.localDeviceNumber = deviceNumber;
+  }
+
+  /** Host and port of the web services inside the company. */
+  get #serverDomain(): string {
+    const address = this.manager.library.zukProtocol.getZukUrl('private') ?? '';
+    const [, domain, ...more] = address.split('://');
+    return domain === undefined || more.length ? address : domain;
+  }
+
+  /** Older servers let the session in first, and take the target as it is. */
+  #addressOf(target: string, origin: string): string {
+    logger.info(this.logCategory, `The configuration is looked for at ${target}`);
+    const { zukProtocol } = this.manager.library;
+    const { fileType } = this.#traits;
+    if (zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) return target + (fileType ? `?type=${fileType}` : '');
+    const session = encodeURIComponent(zukProtocol.getSessionID() ?? '');
+    return `${origin}/UnifiedLogin/authenticate?VopUserId=${session}&VopApplicationUrl=${target}`;
+  }
+
+  /** Tries the server's domain in small letters, then as it is written. */
+  #download(addressOf: (domain: string) => string, domain: string, failed: () => void = () => {}): void {
+    this.#sendRequestDM(addressOf(domain.toLowerCase()), () => this.#sendRequestDM(addressOf(domain), failed));
+  }
+
+  #sendRequestDM(address: string, failed: () => void): void {
+    const fail = (reasons: string) => {
+      logger.warn(this.logCategory, `localSipManager::sendRequestDM() Request failed ! ${reasons}`);
+      failed();
+    };
+    const onAnswer = (text: unknown) => {
+      const problem = this.#take(String(text ?? ''));
+      // Nothing of the answer itself: it may be half a configuration.
+      if (problem) fail(` - text status: ${problem}`);
+    };
+    const onFailure = ({ webError: { xhr, textStatus, htmlError } }: RestError) => {
+      const thrown = htmlError && htmlError !== textStatus ? ` - errorThrown: ${htmlError}` : '';
+      const answer = xhr.responseText ? ` / responseText: ${xhr.responseText}` : '';
+      fail(` - text status: ${textStatus}${thrown} - xhr status: ${xhr.status}${answer}`);
+    };
+    const whileWanted = <A extends unknown[]>(step: (...args: A) => void) =>
+      this.manager.fetch.whileCurrent(continued(this, step));
+    const [take, miss] = [whileWanted(onAnswer), whileWanted(onFailure)];
+    HTTPProxy.sendHTTPRequest(address, 'GET', undefined, 'text', take, miss, LONGEST_DOWNLOAD);
+  }
+
+  /** The root says which form it is. Gives what is wrong with a text that is none: a proxy may have answered. */
+  #take(text: string): string | undefined {
+    const { document, error } = platform().parseXml(text);
+    if (error !== undefined) return 'parsererror';
+    const root = document.documentElement.tagName;
+    const event = 'The configuration file goes to the host';
+    if (MOBILE_ROOTS.includes(root)) {
+      this.manager.parseAndStoreDeviceManagementForMobileAndroid(document);
+      this.manager.announce('onLocalSipMgr_DeviceManagementIphoneLoaded', [text], event);
+    } else if (root === DESKTOP_ROOT) {
+      this.manager.parseAndStoreDeviceManagement(document);
+      this.manager.announce('onLocalSipMgr_DeviceManagementLoaded', [text], event);
+    } else return `${root} is no configuration`;
+    return undefined;
+  }
+}
+
+/** Nothing where the server has named no address that can be used. */
+function serviceAddress(urls: Addresses | undefined, isRemote: boolean): { origin: string; root: string } | undefined {
+  const inside = urls?.privateUrl?.split('/') ?? [];
+  const outside = urls?.publicUrl?.split('/') ?? [];
+  if (inside.length !== 4 || (isRemote && outside.length < 4)) return undefined;
+  const [scheme, , host, ...path] = isRemote ? outside : inside;
+  if (!scheme || !host) return undefined;
+  const end = path.indexOf('');
+  const segments = end < 0 ? path : path.slice(0, end);
+  const root = segments.map((segment) => `/${segment}`).join('');
+  return { origin: `${scheme}//${host}`, root: root || (isRemote ? '' : '/DM') };
+}
