@@ -7,6 +7,7 @@ import { getParam } from './config';
 import { CQORConnectMgr } from './connectionManager';
 import { CContactListManager } from './contactListManager';
 import { CDicoManager } from './dicoManager';
+import { CDirectorySearchManager } from './directorySearchManager';
 import { CLocalSipManager } from './localSipManager';
 import { pyxSoftphone } from './localSipManager/devices';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
@@ -44,6 +45,7 @@ type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => objec
 
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {
+  directorySearchManager: (root, library) => new CDirectorySearchManager(root, library),
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
   contactListManager: (root, library) => new CContactListManager(root, library),
@@ -93,7 +95,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   connectManager!: CQORConnectMgr;
   participantManager!: CParticipantManager;
   systemManager!: CSystemManager;
-  directorySearchManager!: MockManager;
+  directorySearchManager!: CDirectorySearchManager | MockManager;
   communicationManager!: CommunicationManager | MockManager;
   messagingManager!: MockManager;
   routingManager!: RoutingManager | MockManager;

@@ -87,6 +87,15 @@ test('a search that is no longer wanted is stopped at its next page, and its pla
   ]);
 });
 
+test('a search that begins anew finds everybody once', async () => {
+  await becomeReady();
+  client.setCurrentSearch('Bo', false, 'old');
+  await vi.advanceTimersByTimeAsync(3);
+  client.setCurrentSearch('Bo', true, 'new');
+  await wait(1);
+  expect(told).toEqual(['new: Bo', 'new: Bo+Boris', 'new ended 0: Bo+Boris']);
+});
+
 test('a search whose answer comes too late keeps its place', async () => {
   await becomeReady();
   client.setCurrentSearch('Bo');

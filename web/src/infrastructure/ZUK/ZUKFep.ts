@@ -52,7 +52,9 @@ export class ZUKFep extends SoapClient {
   #directoryTypes = new Map<string, string>();
   #meanings = new Map<string, string>();
 
-  #current = '';
+  #currentText = '';
+  /** What the server does for it: a search for the same text that has begun anew replaces the one before. */
+  #current: Search | undefined;
   #results: DirectoryEntry[] = [];
   /** True while a search starts or a page of results is handled. */
   #updating = false;
@@ -70,7 +72,8 @@ export class ZUKFep extends SoapClient {
 
   /** What can be searched is learnt again at each login. */
   forgetUser(): void {
-    this.#current = '';
+    this.#currentText = '';
+    this.#current = undefined;
     this.#results = [];
     this.#open.length = 0;
   }
@@ -122,9 +125,10 @@ export class ZUKFep extends SoapClient {
       if (this.core) setTimeout(this.core.user.whileCurrent(retry), DEFERRAL);
       return;
     }
-    if (text === this.#current && !forceLaunch) return;
+    if (text === this.#currentText && !forceLaunch) return;
     this.#update(() => {
-      this.#current = text;
+      this.#currentText = text;
+      this.#current = undefined;
       this.#results = [];
       if (!text) {
         this.core?.getHub().send(this.E_UPDATED, [[], requestId]);
@@ -136,13 +140,14 @@ export class ZUKFep extends SoapClient {
   }
 
   #restart(): void {
-    if (this.#directories && this.#attributes) this.setCurrentSearch(this.#current, true, 'FEP_Ready');
+    if (this.#directories && this.#attributes) this.setCurrentSearch(this.#currentText, true, 'FEP_Ready');
   }
 
   #start(text: string, criteria: string | undefined, scope: SOAPObject[], requestId: string | undefined): void {
     const free = this.#open.indexOf(undefined);
     const search = { text, requestId, slot: free < 0 ? this.#open.length : free };
     this.#open[search.slot] = search;
+    this.#current = search;
     const [action, subject] = criteria
       ? ['search', el('filters', [el('filters', { attribute: criteria, operator: 'EQUAL', value: text })])]
       : ['searchByFullName', el('fullName', text)];
@@ -157,7 +162,7 @@ export class ZUKFep extends SoapClient {
   }
 
   #askPage(search: Search): void {
-    if (!this.#isCurrent(search)) {
+    if (search !== this.#current) {
       XAB.log(`ZUKFep::getNextResults : ${search.text} is no longer searched`);
       return;
     }
@@ -168,7 +173,7 @@ export class ZUKFep extends SoapClient {
     this.call('getNextResults', { searchId: idOf(search) }, read, (outcome) => {
       if (!outcome.ok) return;
       const { status, entries } = outcome.value;
-      if (this.#isCurrent(search)) this.#update(() => this.#takePage(search, status, entries));
+      if (search === this.#current) this.#update(() => this.#takePage(search, status, entries));
       else if (status === 'FINISH') this.#free(search);
       else this.#stop(search);
     });
@@ -198,11 +203,6 @@ export class ZUKFep extends SoapClient {
   /** The slot may have another search by now. */
   #free(search: Search): void {
     if (this.#open[search.slot] === search) this.#open[search.slot] = undefined;
-  }
-
-  /** Searches for the same text share their results. */
-  #isCurrent(search: Search): boolean {
-    return search.text === this.#current;
   }
 
   #complete(status: number, requestId: string | undefined, entries: DirectoryEntry[] = []): void {

@@ -12,6 +12,7 @@ import { Announcing } from './announcing';
 import { CallParty } from './callParty';
 import { Completion } from './completion';
 import { Connecting } from './connecting';
+import { DirectoryEntries } from './directoryEntries';
 import { EVENTS } from './events';
 import { Favourites } from './favourites';
 import { Identities } from './identities';
@@ -39,6 +40,7 @@ const parts = (manager: CParticipantManager) =>
     new Favourites(manager),
     new Completion(manager),
     new InstantMessaging(manager),
+    new DirectoryEntries(manager),
     new Announcing(manager),
     new ServerData(manager),
     new AccountChanges(manager),

@@ -1,0 +1,111 @@
+import { beforeEach, expect, test } from 'vitest';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { Refusal } from '../../../../dev/server/webServices';
+import { el } from '../../infrastructure/xmlWriter';
+import type { CDirectorySearchManager, SearchResult } from '.';
+
+let al: SignedIn;
+let manager: CDirectorySearchManager;
+
+beforeEach(async () => {
+  al = await startSignedIn('directorySearchManager');
+  manager = al.root.directorySearchManager as CDirectorySearchManager;
+  al.events();
+  al.company.requests.length = 0;
+});
+
+const search = (name: string, requestId?: string, level?: number) =>
+  manager.searchOnServer({ searchCriteria: { name } }, requestId, level);
+
+/** What the host has heard: each event's occurrence, whom it names, and the request. */
+const heard = () =>
+  al.events().map(([name, data]) => {
+    const { participants = [], requestId, labelKey } = data as SearchResult & { labelKey?: string };
+    const names = participants.map(({ firstName }) => firstName).join('+');
+    return [name.replace('onDirectorySearchMgr_', ''), labelKey ?? names, requestId].join(' ');
+  });
+
+/** The texts that the server has been asked for. */
+const asked = () =>
+  al.company.requests.splice(0).flatMap(({ body }) => /<(?:fullName|value)>(.*?)</.exec(body)?.slice(1) ?? []);
+
+/** The server answers each question for results like this. */
+const answerPages = (answer: Parameters<typeof al.company.web.soap>[2]) =>
+  al.company.web.soap('ZukFep', 'getNextResults', answer);
+
+const people = (count: number) =>
+  Array.from({ length: count }, (_, index) =>
+    el('results', [el('values', [el('attribute', 'GIVENNAME'), el('values', `P${index}`)])]),
+  );
+
+test('the directory is searched by name or by address, and only for the latest wish', async () => {
+  search('Al', 'r1');
+  await seconds(0.2);
+  expect(manager.isThereARunningSearchOnServer()).toBe(true);
+  search('Bo', 'r2');
+  await seconds(1);
+  expect([heard(), asked()]).toEqual([['SearchOnServerResult Bo+Boris r2'], ['Bo']]);
+  manager.searchOnServer({ searchCriteria: { email: 'bo@example.com' } }, 'r3');
+  await seconds(1);
+  expect([heard(), asked()]).toEqual([['SearchOnServerResult Bo r3'], ['bo@example.com']]);
+  search('B', 'r4');
+  expect(heard()).toEqual(['SearchOnServerResult  r4']);
+  expect(manager.isThereARunningSearchOnServer()).toBe(false);
+});
+
+test("what comes of a replaced search doesn't end the one that took its place", async () => {
+  let isHeld = true;
+  answerPages(() => [el('status', isHeld ? 'WAIT' : 'FINISH'), ...people(1)]);
+  search('Al', 'r1');
+  await seconds(0.7);
+  search('Bo', 'r2');
+  isHeld = false;
+  await seconds(0.4);
+  expect([heard(), manager.getNameofCurrentSearchOnServer()]).toEqual([[], 'Bo']);
+  await seconds(1);
+  expect([heard(), asked()]).toEqual([['SearchOnServerResult P0 r2'], ['Al', 'Bo']]);
+});
+
+test('the host gets fifty people at most, and the search ends with the next one', async () => {
+  answerPages(() => [el('status', 'FINISH'), ...people(50)]);
+  search('P', 'r0');
+  search('Pa', 'r1');
+  await seconds(1);
+  const fifty = people(50)
+    .map((_, index) => `P${index}`)
+    .join('+');
+  expect(heard()).toEqual(['SearchOnServerResult  r0', `SearchOnServerResult ${fifty} r1`]);
+  answerPages([el('status', 'OK'), ...people(30)]);
+  search('Pa', 'r2', 1);
+  search('Pb', 'r3', 1);
+  await seconds(3);
+  const [first, second, ...others] = heard();
+  expect([first, second].map((event) => event?.split(' '))).toMatchObject([
+    ['SearchOnServerTooManyResults', expect.stringMatching(/^P0.*\+P29\+P0.*\+P19$/), 'r2'],
+    ['SearchOnServerTooManyResults', expect.stringMatching(/^P0.*\+P29\+P0.*\+P19$/), 'r3'],
+  ]);
+  expect(others).toEqual([]);
+  asked();
+  await seconds(1);
+  expect(al.company.requests).toEqual([]);
+});
+
+test('a search that fails is told as its own, and the next one follows', async () => {
+  manager.searchOnServer({} as never, 'r1');
+  manager.searchOnServer({ searchCriteria: {} }, 'r2');
+  search('Al', 'r3', -1);
+  expect(heard()).toEqual(['ErrorOccurred SEARCH_MISSING_PARAMETER r1', 'ErrorOccurred SEARCH_UNKNOWN_PARAMETER r2']);
+  answerPages(new Refusal('ERROR_ODD'));
+  search('Al', 'r4');
+  await seconds(31);
+  expect(heard()).toEqual(['ErrorOccurred GLOBAL_TIMEOUT_ERROR r4']);
+  al.company.web.soap('ZukFep', 'searchByFullName', new Refusal('ERROR_NOT_READY'));
+  search('Al', 'r5');
+  await seconds(1);
+  expect(heard()).toEqual(['ErrorOccurred SEARCH_ZUK_DISCONNECTED r5']);
+  search('Al', 'r6');
+  al.root.connectManager.logout();
+  await seconds(1);
+  expect(heard()).toEqual(['ErrorOccurred SEARCH_ZUK_DISCONNECTED r6']);
+  expect(manager.isThereARunningSearchOnServer()).toBe(false);
+});

@@ -1,0 +1,52 @@
+import { event } from '../../infrastructure/events';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import type { ErrorPayload } from '../errorsHandler';
+import { CManager } from '../manager';
+import { withParts } from '../managerParts';
+import type { ParticipantJson } from '../participantManager';
+import type { CQOR } from '../qor';
+import { ServerSearch } from './serverSearch';
+
+export interface SearchResult {
+  participants: ParticipantJson[];
+  requestId?: string;
+}
+
+const EVENTS = {
+  onDirectorySearchMgr_SearchOnServerResult: event<[SearchResult]>(),
+  /** With the first of them. */
+  onDirectorySearchMgr_SearchOnServerTooManyResults: event<[SearchResult]>(),
+  onDirectorySearchMgr_SearchOnLocalResult: event<[SearchResult]>(),
+  onDirectorySearchMgr_SearchOnNativeResult: event<[SearchResult]>(),
+  onDirectorySearchMgr_ErrorOccurred: event<[ErrorPayload]>(),
+};
+
+const parts = (manager: CDirectorySearchManager) => [new ServerSearch(manager)] as const;
+
+/** Finds people for the host: in the company directory, among the favourites and in the device's address book. */
+export class CDirectorySearchManager extends withParts(CManager<typeof EVENTS>, parts) {
+  /** Nobody hears of results before the user's first connection. */
+  canDispatchEvents = false;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'directorySearchManager', EVENTS);
+  }
+
+  protected start(): void {
+    this.followConnection(
+      () => {
+        this.canDispatchEvents = true;
+        this.reportReady(true);
+      },
+      () => {
+        this.endServerSearch();
+        this.reportReady(false);
+      },
+      { report: 'event' },
+    );
+  }
+
+  protected override forgetUser(): void {
+    this.canDispatchEvents = false;
+  }
+}

@@ -1,0 +1,157 @@
+import { freshTime } from '../../infrastructure/ids';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import type { DirectoryEntry } from '../../infrastructure/records/directoryEntry';
+import type { Topics } from '../../infrastructure/ZUK/hub';
+import { ZUKFep } from '../../infrastructure/ZUK/ZUKFep';
+import { CTimeOutError, CZUKError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { CDirectorySearchManager } from '.';
+import { readCriteria, type SearchParameters } from './criteria';
+import { SearchQueue } from './searchQueue';
+
+const MIN_CHARACTERS_FOR_START_A_RESEARCH_ON_SERVER = 2;
+const MAX_RESULTS_FOR_A_RESEARCH_ON_SERVER = 50;
+
+type Completed = Topics['ZUKFep.result_complete'];
+type Updated = Topics['ZUKFep.result_updated'];
+
+const SERVICE = 'ZukFep';
+const NOT_CONNECTED = 'ZUKError not connected';
+
+const DISCONNECTED = { label: 'SEARCH_ZUK_DISCONNECTED', comment: 'ZUK is disconnected' } as const;
+const NOT_READY = { label: 'GLOBAL_ZUK_ERROR', comment: 'ZUK is not ready to start a search' } as const;
+
+/**
+ * Searching the company directory. The server has one search for this client: each search stops the one before, and is
+ * launched once that is done.
+ */
+export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
+  readonly #queue = new SearchQueue({
+    start: ({ nameSearch, searchId }) => {
+      logger.info(this.logCategory, `The search for ${nameSearch} begins : ${searchId}`);
+      this.stopServerCurrentSearch('NewSearch', searchId);
+    },
+    giveUp: ({ searchId }) => {
+      // The next search stops it.
+      if (!this.isThereARunningSearchOnServer()) this.stopServerCurrentSearch('TimeOut', searchId);
+      const error = CTimeOutError.getNewInstance();
+      error.setCalledApi('searchOnServer');
+      this.manager.report(error, { comment: 'Timeout on called API searchOnServer', requestId: searchId });
+    },
+  });
+  #stopOnServerIsPending = false;
+
+  override start(): void {
+    const { manager } = this;
+    const { zukProtocol } = manager.library;
+    const completed = manager.handler('listenFEPResult_Completed', (result: Completed) => this.#complete(result));
+    const updated = manager.handler('listenFEPResult_Updated', (result: Updated) => this.#update(result));
+    zukProtocol.listenFEPResult_Completed(manager, completed);
+    zukProtocol.listenFEPResult_Updated(manager, updated);
+  }
+
+  override forgetUser(): void {
+    this.#queue.clear();
+    this.#stopOnServerIsPending = false;
+  }
+
+  /** Searches with a lower level come first. On the levels 0 and 2 a new search replaces the one before. */
+  @operation({ names: ['params', 'requestId', 'queueLevel'], report: 'record', called: true })
+  searchOnServer(params: SearchParameters, givenId?: string, queueLevel?: number): void {
+    const requestId = givenId || `QOR_MDW_searchOnLocal_${freshTime()}`;
+    const { text, isName } = readCriteria(this.manager, params, requestId);
+    if (text.length < MIN_CHARACTERS_FOR_START_A_RESEARCH_ON_SERVER) {
+      this.stopServerCurrentSearch('NotEnoughCharacters', requestId);
+      this.#tell([], requestId);
+      return;
+    }
+    this.#queue.addSearch({
+      nameSearch: text,
+      criteriaSearch: isName ? 'ByName' : 'ByEmail',
+      searchId: requestId,
+      searchPriorityLevel: queueLevel || 0,
+    });
+  }
+
+  /** Stops what the server is searching. A search that is current begins anew then. */
+  @operation({ names: ['cause', 'requestId'], report: 'record', called: true })
+  stopServerCurrentSearch(cause: string, requestId?: string): void {
+    this.#stopOnServerIsPending = true;
+    const stopId = ['StopCurrentSearchOnServer', cause, ...(requestId ? [requestId] : [])].join('_');
+    this.manager.library.zukProtocol.startServerSearchByName('', true, stopId);
+  }
+
+  /** One that waits for its start counts, too. */
+  isThereARunningSearchOnServer(): boolean {
+    return !!this.#queue.getCurrentSearch();
+  }
+
+  getNameofCurrentSearchOnServer(): string | undefined {
+    return this.#queue.getCurrentSearch()?.nameSearch;
+  }
+
+  /** The connection is gone, and what has been searched with it. */
+  endServerSearch(): void {
+    const search = this.#queue.getCurrentSearch();
+    if (!search) return;
+    const { searchId: requestId } = search;
+    if (this.manager.canDispatchEvents) {
+      const error = CZUKError.getNewInstance('ZUKError', NOT_CONNECTED, SERVICE, '_stopSearch');
+      this.manager.report(error, { ...DISCONNECTED, requestId });
+    } else logger.warn(this.logCategory, `${DISCONNECTED.comment} : ${requestId}`);
+    this.#queue.currentSearchEndedStartNextSearch();
+  }
+
+  #complete([status, entries, requestId]: Completed): void {
+    if (status === ZUKFep.FINISHED && this.#stopOnServerIsPending) {
+      // What has been found belongs to the search that is being stopped.
+      if (!entries.length) this.#launchCurrent();
+      return;
+    }
+    if (!this.#isCurrent(requestId)) return;
+    if (status === ZUKFep.ERRORINSEARCHNOTCONNECTED) {
+      const error = CZUKError.getNewInstance('UNSENT', NOT_CONNECTED, SERVICE, '_stopSearch');
+      this.manager.report(error, { ...DISCONNECTED, requestId });
+    } else if (status === ZUKFep.ERRORINSEARCHSERVERNOTREADYFORSEARCH) {
+      const error = CZUKError.getNewInstance('UNSENT', 'ZUKError not ready for search', SERVICE, '_startSearch');
+      this.manager.report(error, { ...NOT_READY, requestId });
+    } else this.#tell(entries, requestId);
+    this.#queue.currentSearchEndedStartNextSearch();
+  }
+
+  /** Each page brings all that has been found so far. */
+  #update([entries, requestId]: Updated): void {
+    if (this.#stopOnServerIsPending || !this.#isCurrent(requestId)) return;
+    this.#queue.keepCurrent();
+    if (entries.length <= MAX_RESULTS_FOR_A_RESEARCH_ON_SERVER) return;
+    this.stopServerCurrentSearch('TooManyResults', requestId);
+    this.#tell(entries, requestId);
+    this.#queue.currentSearchEndedStartNextSearch();
+  }
+
+  #launchCurrent(): void {
+    this.#stopOnServerIsPending = false;
+    const search = this.#queue.getCurrentSearch();
+    if (!search) return;
+    const { criteriaSearch, nameSearch, searchId } = search;
+    const { zukProtocol } = this.manager.library;
+    if (criteriaSearch === 'ByEmail') zukProtocol.startServerSearchByMail(nameSearch, false, searchId);
+    else zukProtocol.startServerSearchByName(nameSearch, false, searchId);
+  }
+
+  #tell(entries: readonly DirectoryEntry[], requestId: string | undefined): void {
+    const { canDispatchEvents, root } = this.manager;
+    if (!canDispatchEvents) return;
+    const shown = entries.slice(0, MAX_RESULTS_FOR_A_RESEARCH_ON_SERVER);
+    const participants = shown.flatMap((entry) => root.participantManager.serializeFepUserInParticipant(entry) ?? []);
+    if (entries.length > shown.length) {
+      this.manager.announce('onDirectorySearchMgr_SearchOnServerTooManyResults', [{ requestId, participants }]);
+    } else this.manager.announce('onDirectorySearchMgr_SearchOnServerResult', [{ participants, requestId }]);
+  }
+
+  /** Results of other searches still come when they have been replaced. */
+  #isCurrent(requestId: string | undefined): boolean {
+    return requestId !== undefined && requestId === this.#queue.getCurrentSearch()?.searchId;
+  }
+}
