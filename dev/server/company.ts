@@ -1,5 +1,8 @@
 import { CompanyServer } from '.';
+import { Conversations } from './conversations';
 import { serveBuddies } from './services/buddies';
+import { serveCallCommands } from './services/callCommands';
+import { Calls } from './services/calls';
 import { serveClientMessages } from './services/clientMessages';
 import { Conferences, serveConferences } from './services/conferences';
 import { serveConferencing } from './services/conferencing';
@@ -7,8 +10,10 @@ import { serveContacts } from './services/contacts';
 import { serveDeferredMessages } from './services/deferredMessages';
 import { serveDeviceManagement } from './services/deviceManagement';
 import { serveDirectory } from './services/directory';
+import { serveDocuments } from './services/documents';
 import { serveGroups } from './services/groups';
 import { serveHistory } from './services/history';
+import { serveMessages } from './services/messages';
 import { servePersonal } from './services/personal';
 import { serveRouting } from './services/routing';
 import { serveTelephony } from './services/telephony';
@@ -21,14 +26,17 @@ import { PRIVATE, WebServices } from './webServices';
 const KEEP_ALIVE = 120;
 
 /** The services that are only asked over the web services. */
-const WEB_SERVICES = [serveDirectory, serveGroups, serveRouting, serveTelephony, serveUsers, serveVoicemail];
+const WEB_SERVICES = [serveDirectory, serveGroups, serveRouting, serveUsers, serveVoicemail];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
 const SERVICES = [
   serveBuddies,
   serveConferencing,
   serveConferences,
+  serveCallCommands,
+  serveMessages,
   serveDeferredMessages,
+  serveDocuments,
   serveDeviceManagement,
   servePersonal,
   serveClientMessages,
@@ -38,6 +46,8 @@ const SERVICES = [
 export class Company extends CompanyServer {
   readonly web: WebServices;
   readonly session: SessionServer;
+  readonly conversations: Conversations;
+  readonly calls: Calls;
   readonly conferences = new Conferences(this);
   /** Lets guests into the one conference. */
   accessCode = '912345';
@@ -52,8 +62,6 @@ export class Company extends CompanyServer {
     serveContacts(this.web, this.session);
     // Nobody has called yet.
     serveHistory(this.web, []);
-    this.web.soap('ZukTelephony', 'getTelephonicState');
-    this.web.rest('GET', '/1.0/state', { calls: [] });
 
     this.session.welcome(() => [line('SetSystemPreferences', 'max_im_length=2000')]);
     this.session.identify = (command) => this.#identify(command);
@@ -63,6 +71,9 @@ export class Company extends CompanyServer {
       const timer = setInterval(() => reply.write(line('KeepAlive', KEEP_ALIVE)), (KEEP_ALIVE / 2) * 1000);
       reply.onGone(() => clearInterval(timer));
     });
+    this.conversations = new Conversations(this);
+    this.calls = new Calls(this.conversations, this.people);
+    serveTelephony(this.web, this.calls);
     for (const serve of SERVICES) serve(this);
   }
 

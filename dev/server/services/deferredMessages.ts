@@ -34,7 +34,7 @@ export function serveDeferredMessages({ session, people }: Company): void {
   const sendNow = session.answerOf('send_im');
   session.answer('send_im', (command, reply) => {
     const { login, fields } = command;
-    if (fields['send_mail'] !== '1') {
+    if (fields['deferred'] !== '1') {
       sendNow(command, reply);
       return;
     }

@@ -1,89 +1,81 @@
 import { text } from '../../../web/src/infrastructure/xmlReader';
-import { el } from '../../../web/src/infrastructure/xmlWriter';
-import { Refusal, type WebServices } from '../webServices';
+import { el, type XmlContent } from '../../../web/src/infrastructure/xmlWriter';
+import { Refusal, type RestQuestion, type WebServices } from '../webServices';
 
-const CALL = 'call:1';
-const LEG = { deviceId: 'desk1', media: 'AUDIO', state: 'ACTIVE' };
+/** What a request says, by the names of its elements. */
+export type CallArguments = Readonly<Partial<Record<string, string>>>;
 
-/** How an action names the call that it is for, by the action. */
-const ACTIONS: Readonly<Record<string, string>> = {
-  ...Object.fromEntries(
-    [
-      'terminate',
-      'reject',
-      'hold',
-      'holdParticipant',
-      'retrieve',
-      'alternate',
-      'blindTransfer',
-      'retrieveParticipant',
-      'dropMe',
-      'dropParticipant',
-      'redirectToVoiceMail',
-      'redirect',
-      'switchDevice',
-      'addParticipant',
-      'answer',
-      'startRecord',
-      'stopRecord',
-      'pauseRecord',
-      'resumeRecord',
-      'sendDtmf',
-      'overflowToVoiceMail',
-    ].map((action) => [action, 'callRef']),
-  ),
-  transfer: 'activeCallRef',
-  merge: 'activeCallRef',
-  pickup: 'otherCallRef',
+/** A call as its user sees it. */
+export interface UserCall {
+  readonly callRef: string;
+  readonly participants: readonly Readonly<Record<'firstName' | 'name' | 'phoneNumber', string>>[];
+  readonly leg: { readonly deviceId: string; readonly media: string; readonly state: string };
+}
+
+/** The calls that the web services act on. */
+export interface CallControl {
+  act(login: string, action: string, args: CallArguments): XmlContent | Refusal;
+  callsOf(login: string): UserCall[];
+}
+
+const ACTIONS = `makeCall pickup answer reject redirect redirectToVoiceMail overflowToVoiceMail hold retrieve alternate
+  transfer blindTransfer merge switchDevice sendDtmf startRecord stopRecord pauseRecord resumeRecord addParticipant
+  holdParticipant retrieveParticipant dropParticipant dropMe terminate`.split(/\s+/);
+
+/** Those that newer clients ask over REST. */
+const REST_ACTIONS = ['sendDtmf', 'callback'];
+
+/** The one call of each user, "call:1" with "bo" on the device "desk1". Nothing changes it. */
+const STILL_CALL: CallControl = {
+  act(_login, action, { callRef, activeCallRef, otherCallRef }) {
+    const [{ callRef: known }] = this.callsOf('') as [UserCall];
+    if (action === 'makeCall') return { requestId: 'r1', callRef: known };
+    const wanted = callRef ?? activeCallRef ?? otherCallRef;
+    return wanted === known ? {} : new Refusal('ERROR_CALL_NOT_FOUND', `There is no call ${wanted}`);
+  },
+  callsOf: () => [
+    {
+      callRef: 'call:1',
+      participants: [{ firstName: 'Bo', name: 'Ek', phoneNumber: '5001' }],
+      leg: { deviceId: 'desk1', media: 'AUDIO', state: 'ACTIVE' },
+    },
+  ],
 };
 
-const REST_ACTIONS = [
-  'hold',
-  'alternate',
-  'transfer',
-  'blindtransfer',
-  'merge',
-  'retrieve',
-  'recording',
-  'overflowToVoiceMail',
-  'answer',
-  'dropme',
-  'redirect',
-  'deviceLegs/desk1',
-  'participants',
-  'callback',
-  'sendDtmf',
-];
-
-/** Call control. The user has one call, "call:1", with "bo" on the device "desk1". */
-export function serveTelephony(services: WebServices): void {
-  for (const [action, name] of Object.entries(ACTIONS)) {
-    services.soap('ZukTelephony', action, ({ body }) => {
-      const callRef = text(name)(body);
-      return callRef === CALL ? {} : new Refusal('ERROR_CALL_NOT_FOUND', `There is no call ${callRef}`);
+/** Call control, and the state of the users' devices. */
+export function serveTelephony(services: WebServices, calls = STILL_CALL): void {
+  const { people } = services;
+  for (const action of ACTIONS) {
+    services.soap('ZukTelephony', action, ({ login, body }) => {
+      const args: Record<string, string> = {};
+      for (let node = body.firstChild; node; node = node.nextSibling) args[node.nodeName] = node.textContent ?? '';
+      return calls.act(login, action, args);
     });
   }
-  services.soap('ZukTelephony', 'makeCall', { requestId: 'r1', callRef: CALL });
+  for (const action of REST_ACTIONS) {
+    services.rest('POST', `/1.0/telephony/*/${action}`, ({ login, id, json }: RestQuestion) => {
+      const answer = calls.act(login, action, { ...(json as object), callRef: id });
+      return answer instanceof Refusal ? answer : null;
+    });
+  }
+  services.soap('ZukTelephony', 'getTelephonicState', ({ login }) =>
+    calls
+      .callsOf(login)
+      .map(({ callRef, participants, leg }) =>
+        el('call', [
+          el('callRef', callRef),
+          ...participants.map((participant) => el('participant', participant)),
+          el('leg', leg),
+          el('capabilities', { terminate: 'true' }),
+        ]),
+      ),
+  );
   services.soap('ZukTelephony', 'putInService');
   services.soap('ZukTelephony', 'putOutOfService');
   services.soap('ZukTelephony', 'getDevicesState', ({ body }) =>
-    services.people
+    people
       .get(text('loginName')(body))
       ?.devices.map(({ id }) => el('deviceState', { deviceId: id, state: 'IN_SERVICE' })),
   );
-  services.soap('ZukTelephony', 'getTelephonicState', [
-    el('call', [
-      el('callRef', CALL),
-      el('participant', { firstName: 'Bo', name: 'Ek', phoneNumber: '5001' }),
-      el('leg', LEG),
-      el('capabilities', { terminate: 'true' }),
-    ]),
-  ]);
-
-  for (const action of REST_ACTIONS) services.rest('POST', `/1.0/telephony/${CALL}/${action}`);
-  services.rest('DELETE', `/1.0/telephony/${CALL}`);
-  services.rest('POST', '/1.0/telephony');
   services.rest('GET', '/1.0/telephony/incomingCallbacks', { callbacks: [{ callbackId: 'cb1' }] });
-  services.rest('GET', '/1.0/state', { calls: [{ callRef: CALL, legs: [LEG] }, { callRef: '' }] });
-  services.rest('POST', '/1.0/devices/desk1/pickup');
 }

@@ -1,0 +1,115 @@
+import { splitList } from '../../../web/src/infrastructure/texts';
+import type { Company } from '../company';
+import type { Conversation, Leg } from '../conversations';
+
+interface Message {
+  readonly from: string;
+  readonly to: string;
+  readonly text: string;
+  /** Seconds since 1970. */
+  readonly time: number;
+}
+
+/** What is kept of a conversation when it has ended, too. */
+interface Kept {
+  readonly id: string;
+  readonly start: number;
+  readonly participants: Set<string>;
+  readonly messages: Message[];
+  /** Those who don't want to see it any more. */
+  readonly hidden: Set<string>;
+}
+
+const now = () => Math.floor(Date.now() / 1000);
+
+/** The messages of conversations, and what is kept of them. */
+export function serveMessages({ session, people, conversations }: Company): void {
+  const kept = new Map<string, Kept>();
+  const nameOf = (login: string) => people.get(login)?.firstName ?? login;
+  const keep = ({ id }: Conversation): Kept => {
+    const known = kept.get(id) ?? { id, start: now(), participants: new Set(), messages: [], hidden: new Set() };
+    kept.set(id, known);
+    return known;
+  };
+  const join = (conversation: Conversation, userid: string, state: Leg['state'], isLeader = false) => {
+    const leg = conversation.legOf(userid, 'im');
+    if (leg && state === 'ACTIVE') leg.state = state;
+    if (!leg) conversations.addLeg(conversation, { type: 'im', userid, creator: conversation.owner, state, isLeader });
+  };
+
+  session.answer('send_im', ({ login, fields }, reply) => {
+    reply.send(200);
+    const { callid = '', message = '', recips, privs, content_type } = fields;
+    const from = people.userIdOf(login);
+    const conversation = conversations.begin(from, callid);
+    const roles = splitList(privs);
+    conversations.change(() => {
+      join(conversation, from, 'ACTIVE', conversation.owner === from);
+      splitList(recips).forEach((userid, index) => {
+        const person = people.find(userid);
+        const isThere = !!person && session.pipesOf(person.loginName).length > 0;
+        const error = person ? 'participant_offline' : 'im_invalid_user';
+        if (isThere) join(conversation, userid, 'RINGING_INCOMING', roles[index] === 'leader');
+        else session.pushTo(login, 'AddIMError', callid, error, userid);
+      });
+    });
+    // The server names everybody, the sender too.
+    const to = conversation
+      .of('im')
+      .map(({ userid }) => userid)
+      .join(';');
+    const { participants, messages } = keep(conversation);
+    for (const userid of splitList(to)) participants.add(userid);
+    if (message) messages.push({ from, to, text: message, time: now() });
+    const id = conversations.nextId();
+    for (const other of conversations.loginsIn(conversation)) {
+      session.pushTo(other, 'AddIM', callid, '', from, nameOf(login), to, message, false, id, content_type);
+    }
+  });
+  session.answer('exit_im', ({ login, fields }, reply) => {
+    reply.send(200);
+    const leg = conversations.all.get(fields['callid'] ?? '')?.legOf(people.userIdOf(login), 'im');
+    if (leg) conversations.change(() => Object.assign(leg, { state: 'GONE' }));
+  });
+  session.answer('is_typing', ({ login, fields }, reply) => {
+    reply.send(200);
+    const { callid = '', typing = '' } = fields;
+    const conversation = conversations.all.get(callid);
+    for (const other of conversation ? conversations.loginsIn(conversation) : []) {
+      if (other !== login) session.pushTo(other, 'IMIsTyping', callid, login, typing, people.userIdOf(login));
+    }
+  });
+
+  const displayOther = session.answerOf('display');
+  session.answer('display', (command, reply) => {
+    const { login, fields } = command;
+    const { display, request, output, callid = '' } = fields;
+    const me = people.userIdOf(login);
+    if (display === 'im_win') {
+      reply.send(200);
+      const conversation = conversations.all.get(callid);
+      if (conversation) conversations.change(() => join(conversation, me, 'ACTIVE', conversation.owner === me));
+    } else if (display !== 'history') displayOther(command, reply);
+    else if (request === 'get_replay_id') reply.send(200, kept.has(callid) ? `{"replayId":"${callid}"}` : '');
+    else if (output === 'text') reply.send(200, kept.get(callid)?.messages.map(textOf).join('\n'));
+    else {
+      const entries = [...kept.values()].filter(({ participants, hidden }) => participants.has(me) && !hidden.has(me));
+      reply.send(200, `{entries:[${entries.map((entry) => entryOf(entry, conversations.all.has(entry.id)))}]}`);
+    }
+  });
+  session.answer('modify_history', ({ login, fields }, reply) => {
+    reply.send(200);
+    for (const id of splitList(fields['ids'])) kept.get(id)?.hidden.add(people.userIdOf(login));
+  });
+}
+
+function textOf({ from, to, text, time }: Message): string {
+  return `AddMessage\n\tfrom:${from}\n\tto:${to}\n\tmessage:${text}\n\ttime:${time}`;
+}
+
+/** As the server writes it: a conversation that goes on has no end, not even a 0. */
+function entryOf({ id, start, participants, messages }: Kept, isRunning: boolean): string {
+  const end = isRunning ? '' : (messages.at(-1)?.time ?? start);
+  const people = [...participants].join(';');
+  return `{id:'${id}',replayId:'${id}',callid:'${id}.1',startUtc:${start},endUtc:${end},subject:'',participants:'${people}',features:'im'}`;
+}
