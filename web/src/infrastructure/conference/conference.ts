@@ -253,7 +253,7 @@ export class CConference {
       return;
     }
     const message = find('message', document)[0];
-    if (message) this.error = integer(message.getAttribute('code') ?? '');
+    this.error = message && integer(message.getAttribute('code') ?? '');
     const { video_auto_config, anon_video_needs_profiles } = this as unknown as Values;
     if (video_auto_config === true || anon_video_needs_profiles !== true) this.#allowGuestVideo();
 

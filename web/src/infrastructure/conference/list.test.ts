@@ -182,18 +182,27 @@ test('what others change meanwhile is heard, whatever becomes of the own change'
   expect(push('c2', 'source="invitation"')).toEqual(['c2 changed', 'c2 changed', 'c2 inactive']);
   expect(push('c2')).toEqual(['c2 changed', 'c2 changed']);
   reply(REFUSAL);
-  expect(push('c1')).toEqual(['c1 changed', 'c1 changed', 'c1 inactive']);
+  wait(6);
+  // Without that answer it is what the server has pushed.
+  expect(told()).toEqual(['c1 changed', 'c1 changed', 'c1 inactive']);
 
   const held = list.conference['1'] as CConference;
   list.modify(held, (result) => answers.push(result), { subject: 'New', audio_password: undefined });
   wait(1);
   expect([push('c1'), push('c2').length]).toEqual([[], 2]);
   reply(answer());
-  expect(push('c1').length).toBe(2);
+  wait(6);
+  expect([told().length, push('c1').length]).toEqual([2, 2]);
   list.modify(held, (result) => answers.push(result), {});
   wait(1);
   reply(answer('<conference/>'));
   expect(answers).toEqual([[{ code: 2024, text: 'Too many' }], [{ text: 'Empty response from BIX' }], 0]);
+  // One that goes before the answer comes doesn't come back with it.
+  list.modify(held, (result) => answers.push(result), {});
+  session.push('DeleteConference', '1');
+  wait(1);
+  reply(answer(element('c1')));
+  expect([told(), answers.at(-1), Object.keys(list.conference)]).toEqual([['c1 deleted'], undefined, ['2']]);
   const [created, changed] = sent('bix_conf_schedule');
   expect(created).toMatchObject({ conf_type: 'scheduled', lang: 'en', subject: 'Plan', audio_password: '1234' });
   expect(changed).toEqual({

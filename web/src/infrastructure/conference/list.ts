@@ -59,8 +59,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   readonly #fetched = new FetchedConferences();
   #isLoading = false;
   #waiting: (() => void)[] = [];
-  /** The access codes whose own answer is under way. */
-  readonly #awaited = new Set<string>();
+  /** By access code whose own answer is under way: what the server has pushed meanwhile, by id. */
+  readonly #awaited = new Map<string, Map<string, CConference>>();
   /** Whether the next pushed recording is asked for again: links for it have been ordered. */
   #refetches = false;
   /** The ids and access codes that the server has deleted, in order. */
@@ -77,7 +77,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     getErrorHandler(server).subscribe(this, 'onConfError', (...error) => this.dispatch('onError', error));
     hear(this, server, {
       UpdateConference: (type, xml) => {
-        if (this.#types.has(type)) this.#update(xml);
+        const pushed = this.#types.has(type) && this.#read(xml);
+        if (pushed) this.#update(pushed);
       },
       Initialize: () => this.#forgetSession(),
     });
@@ -119,12 +120,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       return;
     }
     const target = currentConference?.copy() ?? this.#create();
-    const isDeleted = this.#watchDeletions();
-    const take = () => {
-      if (isDeleted(target)) callback(undefined);
-      else this.#add(target, callback);
-    };
-    target.get(vanity, take, params);
+    const since = this.#deleted.length;
+    target.get(vanity, () => this.#add(target, callback, since), params);
   }
 
   /** Creates the conference, or changes the one of its access code. The record given stays as it is. */
@@ -146,11 +143,11 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     const { id, ...fields } = plainValues(target);
     Object.assign(request, fields);
     if (request['video_links']) this.#refetches = true;
-    const take = (element: XmlElement) => {
+    const take = (element: XmlElement, since: number) => {
       const scheduled = this.#read(element);
       if (!scheduled) callback(undefined);
       else if (roster && scheduled.vanity) this.#invite(scheduled, { roster, send_roster_email }, callback, profile);
-      else this.#add(scheduled, callback);
+      else this.#add(scheduled, callback, since);
     };
     this.#change('bix_conf_schedule', request, callback, take, vanity ?? NEW);
   }
@@ -165,15 +162,11 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     }
     const { vanity = '' } = conf;
     const request = { ...changes, mod_vanity: vanity, partial_update: 'true', ...DETAILS };
-    const take = (element: XmlElement) => {
+    const take = (element: XmlElement, since: number) => {
       // A record keeps the invitees that it has.
       if ('roster' in changes) conf.roster = undefined;
-      if (!conf.loadFromXML(element)) {
-        callback(0);
-        return;
-      }
-      callback(conf);
-      this.#announce(conf);
+      if (conf.loadFromXML(element)) this.#add(conf, callback, since, false);
+      else callback(0);
     };
     this.#change('bix_conf_schedule', request, callback, take, vanity);
   }
@@ -251,11 +244,11 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
         return;
       }
       this.#isLoading = true;
-      const isDeleted = this.#watchDeletions();
+      const since = this.#deleted.length;
       this.#ask('bix', request, (answer) => {
         this.#isLoading = false;
         try {
-          this.#takeList(answer, isDeleted, callback);
+          this.#takeList(answer, since, callback);
           if (answer.outcome === 'unanswered') return;
           if (isList) this.#checkActive();
           if (answer.outcome !== 'failed') this.#fetched.add(request);
@@ -275,14 +268,14 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     };
   }
 
-  #takeList(answer: Answer, isDeleted: (conference: CConference) => boolean, callback: OnList): void {
+  #takeList(answer: Answer, since: number, callback: OnList): void {
     if (answer.outcome !== 'data') {
       callback(answer.outcome === 'empty' ? undefined : errorsOf(answer));
       return;
     }
     for (const element of answer.data) {
       const conference = this.#read(element);
-      if (conference && !isDeleted(conference)) this.#add(conference, undefined, false);
+      if (conference) this.#add(conference, undefined, since, false);
     }
     callback(this);
   }
@@ -301,9 +294,9 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     const { vanity: action_vanity = '', subject = '', audio_password = '' } = conf;
     const { show_conf_passwords } = DETAILS;
     const request = { ...params, action: 'rename', action_vanity, subject, audio_password, show_conf_passwords };
-    this.#change('bix_recording', request, callback, (element) => {
+    this.#change('bix_recording', request, callback, (element, since) => {
       const renamed = this.#read(element);
-      if (renamed) this.#add(renamed, callback);
+      if (renamed) this.#add(renamed, callback, since);
       else callback(undefined);
     });
   }
@@ -328,20 +321,27 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     return !!userId && userId.toLowerCase() === this.#server.settings.username?.toLowerCase();
   }
 
-  /** Sends a change, and hands on the description of the conference that comes back. */
+  /**
+   * Sends a change, and hands on the description of the conference that comes back. It tells as much as what the server
+   * pushes meanwhile, and is to come first; without it, and for other conferences, the pushed ones count.
+   */
   #change(
     action: string,
     request: CommandArguments,
     callback: (errors: ConferenceErrors) => void,
-    take: (element: XmlElement) => void,
+    take: (element: XmlElement, since: number) => void,
     awaited?: string,
   ): void {
-    if (awaited !== undefined) this.#awaited.add(awaited);
+    const pushed = new Map<string, CConference>();
+    if (awaited !== undefined) this.#awaited.set(awaited, pushed);
+    const since = this.#deleted.length;
     this.#ask(action, request, (answer) => {
-      if (awaited !== undefined) this.#awaited.delete(awaited);
-      const element = answer.outcome === 'data' && answer.data[0];
-      if (element) take(element);
+      if (awaited !== undefined && this.#awaited.get(awaited) === pushed) this.#awaited.delete(awaited);
+      const element = answer.outcome === 'data' ? answer.data[0] : undefined;
+      if (element) take(element, since);
       else callback(errorsOf(answer));
+      pushed.delete(element?.getAttribute('id') ?? '');
+      for (const conference of pushed.values()) if (!this.#isDeleted(conference, since)) this.#update(conference);
     });
   }
 
@@ -361,8 +361,18 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     return conference.loadFromXML(source) ? conference : undefined;
   }
 
-  #add(conference: CConference, callback?: (answer: CConference | undefined) => void, checks = true): void {
+  /** Takes a conference, unless it has been deleted since its description was asked for. */
+  #add(
+    conference: CConference,
+    callback?: (answer: CConference | undefined) => void,
+    since = this.#deleted.length,
+    checks = true,
+  ): void {
     const { id, vanity = '', subject } = conference;
+    if (this.#isDeleted(conference, since)) {
+      callback?.(undefined);
+      return;
+    }
     if (!id || isForPresentation(conference)) {
       const what = id ? `Conference auto '${subject}'` : `Conference '${subject}' without id`;
       logger.warn(this.logCategory, `${what} not taken into account`);
@@ -380,13 +390,9 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     this.conference[vanity] = conference;
     this.conferenceById[id] = conference;
     callback?.(conference);
-    this.#announce(conference);
-    if (checks) this.#checkActive();
-  }
-
-  #announce(conference: CConference): void {
     this.#cache?.save(CACHED, conference);
     this.dispatch('onConfChanged', [conference]);
+    if (checks) this.#checkActive();
   }
 
   #drop(conference: CConference): void {
@@ -408,16 +414,12 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     }
   }
 
-  /** Tells whether a conference has been deleted since now: an answer may be older than that. */
-  #watchDeletions(): (conference: CConference) => boolean {
-    const count = this.#deleted.length;
-    return ({ id = '', vanity = '' }) => this.#deleted.some((key, at) => at >= count && (key === id || key === vanity));
+  #isDeleted({ id = '', vanity = '' }: CConference, since: number): boolean {
+    return this.#deleted.slice(since).some((key) => key === id || key === vanity);
   }
 
   /** Takes a conference that the server has pushed. */
-  #update(xml: string): void {
-    const pushed = this.#read(xml);
-    if (!pushed) return;
+  #update(pushed: CConference): void {
     const { id = '', vanity = '', action, isInvitation, isRecording, owner } = pushed;
     const known = this.conferenceById[id];
     if (action === 'delete') {
@@ -425,8 +427,11 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       if (known) this.#takeAway([known]);
       return;
     }
-    // The answer under way tells as much, and is to come first.
-    if (this.#awaited.has(vanity) || (this.#awaited.has(NEW) && !known && !isInvitation)) return;
+    const awaiting = this.#awaited.get(vanity) ?? (known || isInvitation ? undefined : this.#awaited.get(NEW));
+    if (awaiting) {
+      awaiting.set(id, pushed);
+      return;
+    }
     const refetches = this.#refetches;
     this.#refetches = false;
     if (isInvitation && this.#isUser(owner)) return;
