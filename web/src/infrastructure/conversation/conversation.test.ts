@@ -310,6 +310,9 @@ SetNextReplayID
       { id: 'hist3', out: true },
       { id: 'hist4', from: 'bo@uc', out: false },
     ]);
+    // Nothing new belongs to it.
+    session.push('AddIM', 'r1', '', 'bo@uc', 'Bo', '', 'New');
+    wait(1);
     expect([messages.length, old.prefs.continuous_chat, old.prefs.rss_id, old.docs.docs]).toEqual([3, 1, 'r', {}]);
     const detailed = read('r1', true);
     expect(detailed.messages.slice(3)).toMatchObject([

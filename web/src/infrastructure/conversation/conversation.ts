@@ -68,7 +68,8 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     this.prefs = new CConversationPrefs(server, id);
     this.docs = new CDocumentList(id, server, this.pendingIMMembers);
     this.documents = this.docs;
-    if (!isHistory) this.#follow();
+    if (isHistory) this.unsubscribeAll(true);
+    else this.#follow();
   }
 
   get logCategory(): string {

@@ -73,7 +73,8 @@ export class CConversationManager extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Gives the conversation of that id, made if need be. Without an id it is a new one that begins here. */
-  add(callid = this.createCallid()): CConversation {
+  add(given?: string): CConversation {
+    const callid = given || this.createCallid();
     const known = this.conversations[callid];
     if (known) return known;
     const conversation = new CConversation(this.#server, callid, this.#contacts);

@@ -225,7 +225,7 @@ describe('a list', () => {
     ]);
     const [form] = session.commands.map(({ request }) => request.body);
     expect(form).toMatch(/name="uploadType"\r\n\r\npresent\r\n.*name="file"; filename="full.pdf"/s);
-    expect(list.getUploadParams('a.ppt', 'al@uc', undefined, { no_save: true, no_partic_download: true })).toEqual({
+    expect(list.getUploadParams('a.ppt', 'al@uc', '', { no_save: true, no_partic_download: true })).toEqual({
       action: 'https://uc.example.com/cgi-bin/buddies_attach',
       params: {
         callid: 'c1',

@@ -19,8 +19,8 @@ export type UploadResult =
   | { readonly error: UploadError; readonly name?: string };
 
 /** What the server does with a file: nothing when it is wished as a presentation and can't be one. */
-export function uploadTypeOf(fileName: string, wish = 'auto'): 'present' | 'attach' | undefined {
-  if (PRESENTABLE.test(fileName) && (wish === 'auto' || wish === 'document')) return 'present';
+export function uploadTypeOf(fileName: string, wish?: string): 'present' | 'attach' | undefined {
+  if (PRESENTABLE.test(fileName) && (!wish || wish === 'auto' || wish === 'document')) return 'present';
   return wish === 'document' ? undefined : 'attach';
 }
 

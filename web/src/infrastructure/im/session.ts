@@ -1,5 +1,5 @@
 import type { CCall } from '../conversation';
-import type { KeyedRecord } from '../data';
+import { type KeyedRecord, present } from '../data';
 import type { ErrorParams } from '../error';
 import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
@@ -43,10 +43,9 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
       this,
       server,
       {
-        AddIM: (_callid, _subject, from, fromAlias, to, message, _isLeader, id = '', contentType) => {
-          const im = Object.assign(new CIM(), { id, from, fromAlias, to, message, source: 'qad', time: new Date() });
-          if (contentType) im.contentType = contentType;
-          this.#receive(im);
+        AddIM: (_callid, _subject, from, fromAlias, to, message, _isLeader, id, contentType) => {
+          const told = present({ id, from, fromAlias, to, message, contentType: contentType || undefined });
+          this.#receive(Object.assign(new CIM(), told, { source: 'qad', time: new Date() }));
         },
         IMIsTyping: (_callid, from, typing, userid) => this.dispatch('onUserTyping', [from, typing, userid]),
       },
