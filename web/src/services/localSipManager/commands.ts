@@ -47,7 +47,7 @@ export function softphoneCommands(manager: CLocalSipManager) {
     return true;
   };
   const isVirtualSession = (sessionId: string) => isVirtual(sessionId);
-  const isMissing = (name: keyof Softphone) => () => manager.softPhoneIntrf?.[name] === undefined;
+  const isMissing = (name: keyof Softphone) => () => !!manager.softPhoneIntrf && !manager.softPhoneIntrf[name];
 
   return operationsOf(manager, {
     MakeAudioCall: command('MakeAudioCall', ['remoteParty', 'requestId']),

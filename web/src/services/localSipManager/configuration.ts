@@ -1,4 +1,7 @@
+import { logger } from '../../infrastructure/logging';
+import { keepPassword } from '../../infrastructure/secrets';
 import { asWritten, type XmlReader } from '../../infrastructure/xmlReader';
+import type { CLocalSipManager } from '.';
 
 /*
  * The file that the server publishes for a softphone's device, as a record of the file's own texts. The phone's form and
@@ -22,12 +25,40 @@ export interface SipConfig {
   sourceConfig?: 'LOCAL_STORAGE';
 }
 
+const PASSWORD = /password$/i;
+
+/** A configuration as the log may have it: without the passwords. */
+export function shown(config: SipConfig, indent?: string): string {
+  return JSON.stringify(config, (name, value) => (PASSWORD.test(name) ? undefined : value), indent);
+}
+
+/** Hands a configuration to the host, whole. */
+export function publish(
+  manager: CLocalSipManager,
+  event: 'onLocalSipMgr_SIPConfigurationLoaded' | 'onLocalSipMgr_SIPConfigurationLoadedMobileAndroid',
+  config: SipConfig,
+): void {
+  for (const section of Object.values(config)) {
+    for (const [name, value] of Object.entries(section ?? {})) if (PASSWORD.test(name)) keepPassword(value);
+  }
+  const place = `localSipMgr_EVENT::${logger.getFunctionName()}()`;
+  manager.announce(event, [config], () => `${place} : Publish event ${event} with data=${shown(config)}`);
+}
+
 /** Hears of what a file lacks. */
 export type OnMissing = (path: string) => void;
 
+type Readers<N extends string, T> = { [K in N]: XmlReader<T> };
+
 /** Members with the texts of the elements whose names they bear. */
-export function same<N extends string>(...names: N[]): { [K in N]: XmlReader<string> } {
-  return Object.fromEntries(names.map((name) => [name, text(name)])) as { [K in N]: XmlReader<string> };
+export function same<N extends string>(...names: N[]): Readers<N, string> {
+  return Object.fromEntries(names.map((name) => [name, text(name)])) as Readers<N, string>;
+}
+
+/** Members with the first texts of their elements: from the member's name to the element's. */
+export function firstTexts<N extends string>(elements: Readonly<Record<N, string>>): Readers<N, string | undefined> {
+  const members = Object.entries<string>(elements).map(([member, element]) => [member, firstText(element)]);
+  return Object.fromEntries(members);
 }
 
 /** The text, or nothing when it is empty. */
@@ -35,6 +66,12 @@ export const textIfAny =
   (name: string): XmlReader<string | undefined> =>
   (scope) =>
     text(name)(scope) || undefined;
+
+/** The same for each of the record's names. */
+export function textsIfAny<N extends string>(names: Readonly<Record<N, unknown>>): Readers<N, string | undefined> {
+  const members = Object.keys(names).map((name) => [name, textIfAny(name)]);
+  return Object.fromEntries(members);
+}
 
 /** The softphone's own value holds where the file says nothing. */
 export const orDefault =

@@ -1,10 +1,9 @@
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
-import { keepPassword } from '../../infrastructure/secrets';
 import type { XmlDocument } from '../../platform';
 import { ManagerPart } from '../managerParts';
 import type { CLocalSipManager } from '.';
-import type { OnMissing, SipConfig } from './configuration';
+import { type OnMissing, publish, type SipConfig, shown } from './configuration';
 import { desktopConfig } from './desktopFile';
 import { pyxSoftphone } from './devices';
 import { emptyMobileConfig, mobileConfig } from './mobileFile';
@@ -15,30 +14,29 @@ export class ConfigurationFiles extends ManagerPart<CLocalSipManager> {
 
   @operation({ report: 'record', called: true })
   parseAndStoreDeviceManagementForMobileAndroid(xmlData?: XmlDocument): void {
-    const missing = this.#missing('parseAndStoreDeviceManagementForMobileAndroid');
-    if (!xmlData) missing('document');
-    const config: SipConfig = xmlData ? mobileConfig(xmlData, missing) : emptyMobileConfig();
+    logger.info(this.logCategory, `${place()} called !`);
+    if (!xmlData) this.#missing('document');
+    const config: SipConfig = xmlData ? mobileConfig(xmlData, this.#missing) : emptyMobileConfig();
     this.#take(config);
-    this.manager.storeDeviceManagementInLocalStorage(config);
-    this.manager.announce('onLocalSipMgr_SIPConfigurationLoadedMobileAndroid', [config]);
+    this.#store(config);
+    publish(this.manager, 'onLocalSipMgr_SIPConfigurationLoadedMobileAndroid', config);
   }
 
   @operation({ report: 'record', called: true })
   parseAndStoreDeviceManagement(xmlData?: XmlDocument): void {
-    const missing = this.#missing('parseAndStoreDeviceManagement');
     if (!xmlData) {
-      missing('document');
+      this.#missing('document');
       return;
     }
-    const config: SipConfig = desktopConfig(xmlData, missing);
+    const config: SipConfig = desktopConfig(xmlData, this.#missing);
     this.#take(config);
     const { sipUser } = config;
     const { localParticipant } = this.manager.root.participantManager;
     const isPyx = localParticipant.isPyxUser();
     const isOwn = !!sipUser.user_name && sipUser.user_name === pyxSoftphone(localParticipant)?.id;
-    if (!isPyx || isOwn) this.manager.storeDeviceManagementInLocalStorage(config);
+    if (!isPyx || isOwn) this.#store(config);
     if (isPyx) this.#adjust(config);
-    this.manager.announce('onLocalSipMgr_SIPConfigurationLoaded', [config]);
+    publish(this.manager, 'onLocalSipMgr_SIPConfigurationLoaded', config);
   }
 
   /** A PYX user may have borrowed the device, and with it goes but one line while he works on it. */
@@ -47,7 +45,7 @@ export class ConfigurationFiles extends ManagerPart<CLocalSipManager> {
     if (sipUser.user_name !== localDeviceNumber) {
       logger.info(
         this.logCategory,
-        `localSipManager::parseAndStoreDeviceManagement() : it must be DM for a Video SIP Temporary Device ; update user_name of DM to ${localDeviceNumber}`,
+        `${place()} : it must be DM for a Video SIP Temporary Device ; update user_name of DM to ${localDeviceNumber}`,
       );
       sipUser.user_name = localDeviceNumber;
     }
@@ -56,13 +54,22 @@ export class ConfigurationFiles extends ManagerPart<CLocalSipManager> {
   }
 
   #take(config: SipConfig): void {
-    for (const section of Object.values(config)) {
-      for (const [name, value] of Object.entries(section ?? {})) if (/password$/i.test(name)) keepPassword(value);
-    }
     this.manager.sipConfig = config;
+    const result = () => `${place()} : DeviceManagement parsing result is : \n${shown(config, '\t')}`;
+    logger.info(this.logCategory, result);
   }
 
-  #missing(operationName: string): OnMissing {
-    return (path) => logger.warn(this.logCategory, `localSipManager::${operationName}() : no ${path}  !!!`);
+  #store(config: SipConfig): void {
+    const table = this.manager.getStorageTableNameOfDM();
+    const text = 'Parsing of xmlData finished, store DM informations in local storage table';
+    logger.info(this.logCategory, `${place()} : ${text} ${table}`);
+    this.manager.storeDeviceManagementInLocalStorage(config);
   }
+
+  readonly #missing: OnMissing = (path) => logger.warn(this.logCategory, `${place()} : no ${path}  !!!`);
+}
+
+/** The running operation, as log lines name it. */
+function place(): string {
+  return `localSipManager::${logger.getFunctionName()}()`;
 }

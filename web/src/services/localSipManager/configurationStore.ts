@@ -4,7 +4,7 @@ import { platform } from '../../platform';
 import { CStartUpError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CLocalSipManager } from '.';
-import type { SipConfig } from './configuration';
+import { publish, type SipConfig } from './configuration';
 
 const TABLE = 'QOR_LocalSIP_DM_';
 
@@ -57,7 +57,7 @@ export class ConfigurationStore extends ManagerPart<CLocalSipManager> {
       }
       const config: SipConfig = { ...JSON.parse(text), sourceConfig: 'LOCAL_STORAGE' };
       this.manager.sipConfig = config;
-      this.manager.announce('onLocalSipMgr_SIPConfigurationLoaded', [config]);
+      publish(this.manager, 'onLocalSipMgr_SIPConfigurationLoaded', config);
     };
     const whileWanted = <A extends unknown[]>(step: (...args: A) => void) =>
       this.manager.fetch.whileCurrent(continued(this, step));

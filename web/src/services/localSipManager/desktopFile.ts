@@ -1,10 +1,35 @@
 import { asWritten, record, type XmlScope } from '../../infrastructure/xmlReader';
 import type { XmlDocument } from '../../platform';
-import { check, checkList, type OnMissing, orDefault, same, textIfAny } from './configuration';
+import { check, checkList, firstTexts, type OnMissing, orDefault, same, textIfAny, textsIfAny } from './configuration';
 
 const { find, firstText, list, text, within } = asWritten;
 
 export const DESKTOP_ROOT = 'sipuriVIQPC';
+
+/** From the member to the element. */
+const SERVER = {
+  sipServerNumber: 'SIPServerNumber',
+  address: 'Address',
+  port: 'Port',
+  keepAliveEnabled: 'KeepAliveEnabled',
+  genericPollingTimer: 'GenericPollingTimer',
+  groupNumber: 'GroupNumber',
+};
+const VIDEO_CODEC = { name: 'codec', profile: 'profile' };
+
+/** Elements that give a member only where they have a text, each with the path that a warning names. */
+const SERVICES = {
+  use_autoanswer: 'sipAdv_Services.use_autoanswer',
+  use_rport: 'sipAdv_Services.use_rport',
+  use_keepalive: 'sipAdv_Services.use_keepalive',
+  use_session_timer: 'sipAdv_Services.use_session_timer',
+  session_time: 'sipAdv_Services.session_time',
+  session_time_refresher: 'sipAdv_Services.session_time_refresher',
+  register_duration: 'sipAdv_Services.register_duration',
+  sip_ip_tos: 'sipAdv_Services.sipIpTos.text()',
+  SIPVoIPTicketsCollector: 'sipAdv_Services.SIPVoIPTicketsCollector.text()',
+  wideband_negociation: 'sipAdv_Services.wideband_negociation.text()',
+};
 
 const readSecurity = within(
   'security',
@@ -33,51 +58,20 @@ const readDesktop = record({
       ...same('secondary_dns_type', 'outbound_proxy_address', 'outbound_proxy_port'),
     }),
   ),
-  sipServerArray: within(
-    'sipNetwork',
-    list(
-      'SIPServer',
-      record({
-        sipServerNumber: firstText('SIPServerNumber'),
-        address: firstText('Address'),
-        port: firstText('Port'),
-        keepAliveEnabled: firstText('KeepAliveEnabled'),
-        genericPollingTimer: firstText('GenericPollingTimer'),
-        groupNumber: firstText('GroupNumber'),
-      }),
-    ),
-  ),
+  sipServerArray: within('sipNetwork', list('SIPServer', record(firstTexts(SERVER)))),
   sipAudioCodecs: within(
     'RTP',
     list(
       'audio_codec',
       record({
-        name: firstText('rtp_map'),
-        isEnable: firstText('enable'),
+        ...firstTexts({ name: 'rtp_map', isEnable: 'enable' }),
         bitrate: orDefault('bitRate'),
         framing: orDefault('framing'),
       }),
     ),
   ),
-  sipAdv_Services: within(
-    'sipAdv_Services',
-    record({
-      use_autoanswer: textIfAny('use_autoanswer'),
-      use_rport: textIfAny('use_rport'),
-      use_keepalive: textIfAny('use_keepalive'),
-      use_session_timer: textIfAny('use_session_timer'),
-      session_time: textIfAny('session_time'),
-      session_time_refresher: textIfAny('session_time_refresher'),
-      register_duration: textIfAny('register_duration'),
-      sip_ip_tos: textIfAny('sip_ip_tos'),
-      SIPVoIPTicketsCollector: textIfAny('SIPVoIPTicketsCollector'),
-      wideband_negociation: textIfAny('wideband_negociation'),
-    }),
-  ),
-  sipVideoCodecs: within(
-    'video',
-    list('Video_codec', record({ name: firstText('codec'), profile: firstText('profile') })),
-  ),
+  sipAdv_Services: within('sipAdv_Services', record(textsIfAny(SERVICES))),
+  sipVideoCodecs: within('video', list('Video_codec', record(firstTexts(VIDEO_CODEC)))),
   security: (scope: XmlScope) => ({ ...readSecurity(scope), ...readVideoEncryption(scope) }),
   sipIpTos: within('sipAdv_Services', firstText('sip_ip_tos')),
   wideband: (scope: XmlScope) => within('sipAdv_Services', text('wideband_negociation'))(scope) === 'rtcp',
@@ -96,34 +90,11 @@ export function desktopConfig(document: XmlDocument, missing: OnMissing): Deskto
   // The server itself is the proxy where there is none.
   sipNetwork.outbound_proxy_address ||= sipUser.user_domain;
   sipNetwork.outbound_proxy_port ||= sipUser.user_domain_port;
-  const server = {
-    sipServerNumber: 'SIPServerNumber',
-    address: 'Address',
-    port: 'Port',
-    keepAliveEnabled: 'KeepAliveEnabled',
-    genericPollingTimer: 'GenericPollingTimer',
-    groupNumber: 'GroupNumber',
-  };
   const serverPath = (element: string, index: number) => `sipNetwork.SIPServer.${element}[${index}]`;
-  checkList(config.sipServerArray, 'sipNetwork.SIPServer', server, missing, serverPath);
-  check(
-    config.sipAdv_Services,
-    {
-      use_autoanswer: 'sipAdv_Services.use_autoanswer',
-      use_rport: 'sipAdv_Services.use_rport',
-      use_keepalive: 'sipAdv_Services.use_keepalive',
-      use_session_timer: 'sipAdv_Services.use_session_timer',
-      session_time: 'sipAdv_Services.session_time',
-      session_time_refresher: 'sipAdv_Services.session_time_refresher',
-      register_duration: 'sipAdv_Services.register_duration',
-      sip_ip_tos: 'sipAdv_Services.sipIpTos.text()',
-      SIPVoIPTicketsCollector: 'sipAdv_Services.SIPVoIPTicketsCollector.text()',
-      wideband_negociation: 'sipAdv_Services.wideband_negociation.text()',
-    },
-    missing,
-  );
+  checkList(config.sipServerArray, 'sipNetwork.SIPServer', SERVER, missing, serverPath);
+  check(config.sipAdv_Services, SERVICES, missing);
   checkList(config.sipAudioCodecs, 'RTP.audio_codec', {}, missing);
-  checkList(config.sipVideoCodecs, 'video.Video_codec', { name: 'codec', profile: 'profile' }, missing);
+  checkList(config.sipVideoCodecs, 'video.Video_codec', VIDEO_CODEC, missing);
   check(config, { sipIpTos: 'sipAdv_Services.sipIpTos.data', videoIpTos: 'video.Video_ip_tos' }, missing);
   check(config.security, { Video_SBC_Encryption: 'security.SBC_encryption' }, missing);
   return config;

@@ -81,6 +81,9 @@ describe('commands', () => {
     });
     expect(error).not.toHaveProperty('requestId');
     expect(others).toHaveLength(1);
+    manager.softPhoneIntrf = undefined;
+    manager.SetAutoTakeCall(true);
+    expect(events()).toHaveLength(1);
   });
 
   test('differ between the front ends', async () => {

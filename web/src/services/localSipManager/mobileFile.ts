@@ -1,6 +1,6 @@
 import { asWritten, record } from '../../infrastructure/xmlReader';
 import type { XmlDocument } from '../../platform';
-import { checkList, type OnMissing, orDefault, type SipConfig, same } from './configuration';
+import { checkList, firstTexts, type OnMissing, orDefault, type SipConfig, same } from './configuration';
 
 const { find, firstText, list, text, within } = asWritten;
 
@@ -26,6 +26,16 @@ const SIP_TAGS = [
   ...[1, 2, 3].flatMap((group) => GROUP_TAGS.map((tag) => `sipgroup${group}${tag}`)),
 ];
 
+/** The items of a codec, from the member to the element. */
+const AUDIO_CODEC = {
+  codec: 'codec',
+  rtp_map: 'rtp_map',
+  enable: 'enable',
+  payloadType: 'payloadType',
+  samplingRate: 'samplingRate',
+};
+const VIDEO_CODEC = { name: 'codec', profile: 'profile', rtp_map: 'rtp_map' };
+
 /** Of each list element only the first suite counts. */
 const suites = (name: string) => list(`${name}List`, record({ name: firstText(name) }));
 
@@ -50,15 +60,7 @@ const readMobile = record({
     'RTP',
     list(
       'audio_codec',
-      record({
-        codec: firstText('codec'),
-        rtp_map: firstText('rtp_map'),
-        enable: firstText('enable'),
-        payloadType: firstText('payloadType'),
-        samplingRate: firstText('samplingRate'),
-        bitrate: orDefault('bitRate'),
-        framing: orDefault('framing'),
-      }),
+      record({ ...firstTexts(AUDIO_CODEC), bitrate: orDefault('bitRate'), framing: orDefault('framing') }),
     ),
   ),
   rtp: within(
@@ -75,10 +77,7 @@ const readMobile = record({
   video: within(
     'video',
     record({
-      videoCodecsArray: list(
-        'Video_codec',
-        record({ name: firstText('codec'), profile: firstText('profile'), rtp_map: firstText('rtp_map') }),
-      ),
+      videoCodecsArray: list('Video_codec', record(firstTexts(VIDEO_CODEC))),
       VideoCryptoSuiteArray: suites('VideoCryptoSuite'),
       ...same('Video_capability', 'Direct_encryption', 'Video_ip_tos', 'SBC_encryption'),
     }),
@@ -121,20 +120,8 @@ export function mobileConfig(document: XmlDocument, missing: OnMissing): MobileC
   const root = MOBILE_ROOTS.flatMap((name) => find(name, document));
   const config = within('data', readMobile)(root);
   const { sipAudioCodecs, video, security } = config;
-  checkList(
-    sipAudioCodecs,
-    'RTP.audio_codec',
-    {
-      codec: 'codec',
-      rtp_map: 'rtp_map',
-      enable: 'enable',
-      payloadType: 'payloadType',
-      samplingRate: 'samplingRate',
-    },
-    missing,
-  );
-  const videoItems = { name: 'codec', profile: 'profile', rtp_map: 'rtp_map' };
-  checkList(video.videoCodecsArray, 'video.Video_codec', videoItems, missing);
+  checkList(sipAudioCodecs, 'RTP.audio_codec', AUDIO_CODEC, missing);
+  checkList(video.videoCodecsArray, 'video.Video_codec', VIDEO_CODEC, missing);
   checkList(video.VideoCryptoSuiteArray, 'video.VideoCryptoSuiteList', { name: 'VideoCryptoSuite' }, missing);
   checkList(security.AudioCryptoSuiteArray, 'security.AudioCryptoSuiteList', { name: 'AudioCryptoSuite' }, missing);
   const isNamed = ({ name }: { name?: string }) => name !== undefined;

@@ -66,8 +66,9 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     const { localParticipant } = this.manager.root.participantManager;
     const { devices } = localParticipant;
     if (!devices?.length) {
+      const place = 'localSipManager::(Subscribe of onParticipantMgr_localParticipantDevicesLoaded)';
       const text = 'No device list for Local User  => No need to retrieve Device Management !';
-      logger.info(this.logCategory, text);
+      logger.info(this.logCategory, `${place} : ${text}`);
       return;
     }
     const type = this.#deviceType;
