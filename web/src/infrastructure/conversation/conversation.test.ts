@@ -84,10 +84,16 @@ test('the message that makes a conversation fills it too, and its members come a
   expect(bo.legTypes).toEqual({ audio: '6' });
   expect(update([], ['bo@uc', '6', 'audio', 'statustype=dropped'])).toEqual([['onMemberDelete', 'bo@uc']]);
   expect([member('bo@uc'), conversation().membersHistory]).toEqual([undefined, { 'bo@uc': 1, 5002: 1 }]);
+  // His call was transferred.
+  expect(update([], ['cy@uc', '3', 'audio'])).toEqual([
+    ['onMemberAdd', 'cy@uc'],
+    ['onMemberDelete', '5002'],
+  ]);
+  expect(update([], ['CY@uc', '3', 'audio'])).toEqual([]);
 
   session.push('ConversationEnded', 'c1');
   wait(1);
-  expect(heard.slice(1)).toEqual([['end', 'c1']]);
+  expect(heard).toEqual([['end', 'c1']]);
   manager.remove('c1');
   manager.remove('c1');
   const { call } = manager.add('c2');

@@ -169,7 +169,13 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     };
     onUpdate((legs) => legs.forEach((leg) => void this.#trackLeg(leg)), 1);
     onUpdate((legs) => {
-      for (const leg of legs) if (leg.isDisconnected()) this.#forgetLeg(leg);
+      for (const leg of legs) {
+        const member = this.members.getUser(leg.userid);
+        // A leg may go over to somebody else.
+        const before = this.members.getUser(leg.previousValue('userid') as string | undefined);
+        if (before !== member) this.#forgetLeg(before, leg);
+        if (leg.isDisconnected()) this.#forgetLeg(member, leg);
+      }
       docs.updatePresenter(this.#controlsPresentation());
     }, 9);
     prefs.subscribe(this, 'onSettingsChange', () => {
@@ -211,8 +217,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** A member leaves with his last leg. */
-  #forgetLeg({ userid, type, id }: CCallLeg): void {
-    const member = this.members.getUser(userid);
+  #forgetLeg(member: CUser | undefined, { type, id }: CCallLeg): void {
     if (member?.legTypes[type] !== id) return;
     // Whoever came back after a break has a new leg already when the old one goes.
     const others = Object.values(this.call.legs).filter((leg) => this.members.getUser(leg.userid) === member);
