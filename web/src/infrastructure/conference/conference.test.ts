@@ -93,6 +93,12 @@ describe('a conference', () => {
     expect(new CConference(server).loadFromXML(text)).toBe(false);
   });
 
+  test('is loaded without documents that belong to no set', () => {
+    const loaded = new CConference(server);
+    expect(loaded.loadFromXML(conference('', '<documents><document id="x"/></documents>'))).toBe(true);
+    expect(loaded.documents?.docs).toEqual({});
+  });
+
   test('that is deleted tells nothing else', () => {
     const deleted = new CConference(server);
     expect(deleted.loadFromXML('<conference id="c1" type="recording" action="delete"/>')).toBe(true);

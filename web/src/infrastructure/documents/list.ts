@@ -233,7 +233,8 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     return readUploadAnswer(text);
   }
 
-  /** Takes the documents that the conferencing interface tells of a conference. */
+  /** Takes the documents that the conferencing interface tells of a conference, which is none the worse without them. */
+  @operation({ report: 'log' })
   loadFromXml(xml: XmlRecord): void {
     this.docsId = xml.$attr?.['id'];
     for (const type of KINDS) {
