@@ -67,13 +67,14 @@ test('what others write and that they type is heard, but no echo of an own messa
   session.push('IMIsTyping', 'c2', 'bo', 1, 'bo@uc');
   wait(0.1);
   ims.send(write('Two', 'bo@uc'));
+  receive('bo@uc', 'Three');
   receive('al@uc', 'Two', 'bo@uc;al@uc');
   receive('al@uc', 'Two', 'bo@uc');
   wait(2);
   receive('al@uc', 'Two', 'cy@uc');
   const typing = ['bo', '1', 'bo@uc'];
   const own = ['al@uc', 'Two'];
-  expect(heard).toEqual([['bo@uc', 'One'], typing, own, own, own]);
+  expect(heard).toEqual([['bo@uc', 'One'], typing, own, ['bo@uc', 'Three'], own, own]);
   expect(ims.IMs[0]).toMatchObject({ id: '7', fromAlias: 'Name', contentType: 'text/html', source: 'qad', out: false });
 });
 

@@ -117,11 +117,12 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
     return this.#server.settings.isOwnUser(call.owner) && !isThere('im') && !isThere('audio');
   }
 
-  /** The recipients of an echo are written in another way. */
+  /** The recipients of an echo are written in another way. More may have been written before it comes. */
   #isEcho({ from, to, message }: CIM): boolean {
-    const last = this.IMs.at(-1);
-    if (!last?.time || !this.#server.settings.isOwnUser(from)) return false;
-    return last.message === message && last.to !== to && Date.now() - last.time.getTime() < ECHO;
+    const { settings } = this.#server;
+    if (!settings.isOwnUser(from)) return false;
+    const isOriginal = (im: CIM) => im.message === message && im.to !== to && settings.isOwnUser(im.from);
+    return this.IMs.some((im) => Date.now() - Number(im.time) < ECHO && isOriginal(im));
   }
 
   #command(action: string, fields?: CommandArguments): void {
