@@ -14,6 +14,7 @@ import type { CQOR } from '../qor';
 import type { RoutingManager } from '../standIns';
 import { Connection } from './connection';
 import { deleteAllCookies, deleteBrowserCookies, getDomainOfCookies } from './cookies';
+import type { Who } from './lastLogin';
 import { SessionChannel } from './sessionServer';
 import {
   isBusy,
@@ -306,8 +307,10 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   @operation('requestId')
   loginSipOnly(requestId?: string): void {
     const { lastLogin, tables } = this.#connection;
-    const restore = () => {
-      lastLogin.take(tables.owner);
+    const restore = (owner: Who) => {
+      lastLogin.take(owner);
+      // Whoever was here meanwhile may have had none.
+      tables.nameAgain();
       this.root.participantManager.restoreLocalParticipant(requestId);
       this.library.buddies.restoreFavouritesLocalStorage();
       this.root.startedManager('localSipManager')?.loadDeviceManagementFromLocalStorage();

@@ -52,19 +52,25 @@ export class UserTables {
     this.#library.localStorage.add(OWNER_TABLE, [{ id: OWNER_ROW, data: this.#owner }]);
   }
 
-  /** Names the tables of whoever signed in last, in an earlier run if need be. */
-  findOwner(done: () => void): void {
+  /** Finds out who signed in last, in an earlier run if need be. */
+  findOwner(done: (owner: Who) => void): void {
     if (this.#owner.username) {
-      done();
+      done(this.#owner);
       return;
     }
     const take = (row?: { data?: unknown }) => {
       const { server, username, loginName } = (row?.data ?? {}) as Owner;
-      if (username) this.name(server, username);
       this.#owner = { server, username, loginName };
-      done();
+      done(this.#owner);
     };
-    this.#library.localStorage.getItem(OWNER_TABLE, OWNER_ROW, take, () => done());
+    this.#library.localStorage.getItem(OWNER_TABLE, OWNER_ROW, take, () => done({}));
+  }
+
+  /** The same tables are wanted again. */
+  nameAgain(): void {
+    const owner = this.#owner;
+    if (owner.username) this.name(owner.server, owner.username);
+    this.#owner = owner;
   }
 
   purge(user: string | undefined): void {

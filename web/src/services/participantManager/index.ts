@@ -67,8 +67,6 @@ export class CParticipantManager extends withParts(CManager<typeof EVENTS>, part
   readonly pendingApiRequests = new PendingRequests(this);
   /** None before `init`. */
   localParticipant!: CLocalParticipant;
-  /** The user whose tables have been named. */
-  tableOwner: string | undefined;
   #nonFavouritesTable: string | undefined;
   #localParticipantTable: string | undefined;
 
@@ -97,7 +95,6 @@ export class CParticipantManager extends withParts(CManager<typeof EVENTS>, part
     for (const record of records) clear(record);
     this.pendingApiRequests.forget();
     this.localParticipant.begin();
-    this.tableOwner = undefined;
     this.#nonFavouritesTable = undefined;
     this.#localParticipantTable = undefined;
     this.getInfoParticipant('anonymous');
@@ -136,7 +133,6 @@ export class CParticipantManager extends withParts(CManager<typeof EVENTS>, part
   // The user's tables
 
   setStorageTableNameOfNonFavourites(server: string | undefined, username: string | undefined): void {
-    this.tableOwner = username;
     this.#nonFavouritesTable = `QOR_ParticipantMgr_NonFavouritesTable_${server}_${username}`;
   }
 

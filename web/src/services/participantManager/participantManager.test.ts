@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import type { CallEntry } from './callParty';
 import type { CParticipant } from './participant';
 import type { PartyIdentity } from './resolution';
 
@@ -184,4 +186,67 @@ test('what others learn of somebody is added to his record, and told once', asyn
   expect(al.events()[0]).toMatchObject({ 1: { participant: { imgSrc: 'https://uc.example.com/ann.png' } } });
   people.updateParticipant({ userid: 'al@example.com', firstName: 'X' }, 'userid');
   expect(people.localParticipant.participant?.firstName).toBe('Al');
+});
+
+test('a favourite is made of his contact, and takes the place of whom was kept', async () => {
+  const { buddies } = al.root.getProtectedObject('core') as CCoreLibrary;
+  people.party(BO);
+  buddies.addUsers([
+    { userid: BO, type: 'user' },
+    { userid: '0891', alias: 'Dentist', type: 'phone' },
+    { userid: 'ann@x.org', alias: 'Ann [tel:0892]', type: 'external' },
+  ]);
+  await seconds(1);
+  const dentist = buddies.getUser('0891');
+  if (dentist) dentist.email = 'Dent@x.org';
+  expect(people.getFavourite('BO@example.com')).toMatchObject({
+    type: 'USER',
+    id: '5001',
+    isFavourite: true,
+    login: 'bo',
+  });
+  const speedDial = { type: 'SPEED_DIAL', id: '0891', phoneNumber: '0891', nickname: 'Dentist' };
+  expect(people.getFavourite('dent@x.org')).toMatchObject(speedDial);
+  expect(people.getFavourite('0891', 'phoneNumber')).toMatchObject(speedDial);
+  expect(people.party('0892')).toMatchObject({ type: 'FEDERATED_USER', userid: 'ann@x.org', nickname: 'Ann' });
+  expect([people.getFavourite('BO', 'loginName'), people.getFavourite(' '), people.getFavourite('4711')]).toEqual([
+    null,
+    null,
+    null,
+  ]);
+  expect(Object.keys(people.getFavouriteParticipants())).toEqual(['5001', '0891', '0892']);
+  expect(people.party('bo')?.isFavourite).toBe(true);
+});
+
+test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: object | null]>([
+  ['a colleague who is known', { userId: 'BO@example.com', phoneNumbers: ['1'] }, { type: 'USER', login: 'bo' }],
+  [
+    "a colleague's mobile, under his name",
+    { phoneNumbers: ['000491701'], firstName: 'X' },
+    { phoneNumber: '000491701', firstName: 'Bo', lastName: 'Ek', imgSrc: 'https://uc.example.com/photos/bo' },
+  ],
+  [
+    'a colleague whom the directory has to find',
+    { login: 'cy', imgSrc: 'cy.png' },
+    { type: 'PENDING', login: 'cy' },
+    { type: 'USER', userid: 'cy@example.com' },
+  ],
+  [
+    'a number outside, with what the entry knows',
+    { phoneNumbers: ['0891234567'], lastName: 'Lee', userid: 'x' },
+    { type: 'PENDING', phoneNumber: '0891234567' },
+    { type: 'UNKNOWN', lastName: 'Lee' },
+  ],
+  ['nobody, where a login is a stranger', { login: 'who' }, { type: 'PENDING' }, null],
+  ['nobody, where there is nothing to call', { login: 'bo2', phoneNumbers: [] }, undefined],
+])('to be called: %s', async (_name, entry, atOnce, later) => {
+  people.party('5001');
+  await seconds(1);
+  const found = vi.fn();
+  const party = people.getParticipantToPassA_Call(entry, found);
+  if (atOnce) expect(party).toMatchObject(atOnce);
+  else expect(party).toBeUndefined();
+  await seconds(1);
+  expect(found.mock.calls).toMatchObject(later === undefined ? [] : [[later ?? undefined]]);
+  expect(people.getParticipantToPassA_Call({ userid: 'somebody@else' })).toBeUndefined();
 });

@@ -112,10 +112,10 @@ export class ServerData extends ManagerPart<CParticipantManager> {
     if (avatars?.length) localParticipant.avatars.splice(0, Number.POSITIVE_INFINITY, ...avatars);
   }
 
-  /** One table for each server, and a row for each login. */
+  /** One table for each server, and a row for each login. A guest has none. */
   #place(): { login: string | undefined; table: string } {
     const { manager } = this;
-    const login = manager.library.zukProtocol.getUserLoginName() || manager.tableOwner;
+    const login = manager.getStorageTableNameOfNonFavourites() && manager.root.connectManager.getStoredLogin();
     return { login, table: manager.getStorageTableNameOfLocalParticipant() };
   }
 
