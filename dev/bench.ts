@@ -6,6 +6,7 @@ import { CQORServer } from '../web/src/infrastructure/server';
 import { CStorage } from '../web/src/infrastructure/storage';
 import { type HttpClient, usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
+import { start } from '../web/src/ui_android/start';
 import { line } from './server/sessionServer';
 
 /** Prints what costs the middleware's hot paths beside something well known, measured in the same run. */
@@ -137,6 +138,26 @@ async function contacts(count: number): Promise<number> {
 const [few, many] = [await contacts(10), await contacts(10_000)];
 console.log(
   `a presence change among ten thousand contacts: ${(many / few).toFixed(2)} times one among ten (${many.toFixed(0)} ns to ${few.toFixed(0)} ns)`,
+);
+
+const { qor } = start();
+await new Promise((resolve) => setTimeout(resolve));
+/** Lets so many people be known, and gives what it costs to find one of them. */
+function people(count: number): number {
+  const { participantManager } = qor;
+  for (let index = 0; index < count; index++) {
+    const userid = `user${index}@example.com`;
+    const details = { type: 'USER', phoneNumber: `${50_000 + index}`, userid, login: `user${index}` };
+    participantManager.storeLocalInformationInMemoryCache(participantManager.newParticipant(userid, details));
+  }
+  return nanoseconds((index) =>
+    add(participantManager.getParticipant({ phoneNumber: `${50_000 + (index % 10)}` }) ? 1 : 0),
+  );
+}
+
+const [fewPeople, manyPeople] = [people(10), people(10_000)];
+console.log(
+  `a known number among ten thousand people: ${(manyPeople / fewPeople).toFixed(2)} times one among ten (${manyPeople.toFixed(0)} ns to ${fewPeople.toFixed(0)} ns)`,
 );
 server.getNetwork().breakAndDoNotRepairEventPipe();
 if (sum === 0) console.log(sum);

@@ -11,6 +11,7 @@ import {
   CCATCHError,
   CErrorEventHandler,
   type CErrorInterface,
+  CQADDisconnectedError,
   CZUKError,
   customErrors,
 } from './errorsHandler';
@@ -159,6 +160,12 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
       if (typeof error === 'object') this.report(error, { comment, ...details });
       else this.report(CBADParameterError.getNewInstance(), { label: error, comment, ...details });
     });
+  }
+
+  /** Ends the running operation while there is no session with the session server. */
+  needSessionServer(): void {
+    if (this.#root.connectManager.isQadConnected()) return;
+    this.refuse(CQADDisconnectedError.getNewInstance(-1, 'QAD_DISCONNECTED'));
   }
 
   /** Ends the running operation with an event, after the error event where an error is given. */

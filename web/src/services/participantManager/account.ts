@@ -62,7 +62,8 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
   #takeSettings({ phones, mainDevice, voiceMail, voiceMailType, type, userInfo }: CLocalUser): void {
     const { localParticipant } = this.manager;
     // The session server doesn't know desk sharing.
-    const userType = type === 'PYX' && localParticipant.isPyxDesksharingUser() ? undefined : type;
+    const isKnownBetter = type === 'UNKNOWN' || (type === 'PYX' && localParticipant.isPyxDesksharingUser());
+    const userType = isKnownBetter ? undefined : type;
     const { timezone } = userInfo;
     fill(
       localParticipant,

@@ -2,6 +2,7 @@ import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
+import type { FavouriteChange } from './events';
 import { userIdKey } from './keys';
 import { CParticipant, type DirectoryUserJson, type ParticipantInfo, type ParticipantJson } from './participant';
 
@@ -59,6 +60,15 @@ export class Announcing extends ManagerPart<CParticipantManager> {
     this.addInParticipantAdded(participant, true);
     delete manager.pendingParticipants[key];
     manager.updateNativeUserOfParticipant(participant, true);
+  }
+
+  /** Tells what has become of a favourite. One that is removed has been told of before. */
+  announceFavourite(participant: CParticipant, from: FavouriteChange, requestId?: string): void {
+    const { manager } = this;
+    const json = manager.serializeParticipant(participant, false, true);
+    const isNew = from !== 'deletedFavourite' && this.addInParticipantAdded(participant);
+    const event = isNew ? 'onParticipantMgr_participantAdd' : 'onParticipantMgr_participantUpdate';
+    manager.announce(event, [{ participant: json, from, ...(requestId && { requestId }) }]);
   }
 
   /** Tells of a change that another manager has made. */

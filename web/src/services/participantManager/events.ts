@@ -3,14 +3,14 @@ import type { ErrorPayload } from '../errorsHandler';
 import type { LocalParticipantJson } from './localParticipant';
 import type { CNativeUser } from './nativeUser';
 import type { CParticipant, ParticipantInfo, ParticipantJson } from './participant';
+import type { PresenceAnswer } from './requests';
 
-/** Why a party is told of: nothing for the usual reasons. */
-type From =
-  'addedFavourite' | 'updatedFavourite' | 'deletedFavourite' | 'deletedFavouriteDialable' | '_unSubscribePresence';
+/** What has become of a favourite. */
+export type FavouriteChange = 'addedFavourite' | 'updatedFavourite' | 'deletedFavourite' | 'deletedFavouriteDialable';
 
 interface Told {
   participant: ParticipantJson | undefined;
-  from?: From;
+  from?: FavouriteChange | '_unSubscribePresence';
   requestId?: string;
 }
 
@@ -67,8 +67,7 @@ export const EVENTS = {
         },
       ]
     >(),
-  onParticipantMgr_collaborationPresence:
-    event<[{ requestId: string; participant: ParticipantInfo | undefined; presence: string | undefined }]>(),
+  onParticipantMgr_collaborationPresence: event<[PresenceAnswer]>(),
   onParticipantMgr_localParticipantChange:
     event<[{ localParticipant: LocalParticipantJson | undefined; requestId?: string }]>(),
   onParticipantMgr_localParticipantAvatarAdded: event<[AvatarChange & { addedAvatar: string }]>(),

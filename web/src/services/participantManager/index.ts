@@ -8,21 +8,32 @@ import { withParts } from '../managerParts';
 import { PendingRequests } from '../pendingRequests';
 import type { CQOR } from '../qor';
 import { AccountChanges } from './account';
+import { AddressBook } from './addressBook';
+import { AddressBookMatches } from './addressBookMatches';
 import { Announcing } from './announcing';
+import { BuddyEvents } from './buddyEvents';
 import { CallParty } from './callParty';
+import { CompanyUsers } from './companyUsers';
 import { Completion } from './completion';
 import { Connecting } from './connecting';
+import { ContactDetails } from './contactDetails';
+import { DesktopAddressBook } from './desktopAddressBook';
 import { DirectoryEntries } from './directoryEntries';
 import { EVENTS } from './events';
+import { FavouriteChanges } from './favouriteChanges';
 import { Favourites } from './favourites';
 import { Identities } from './identities';
 import { InstantMessaging } from './imCapabilities';
 import { CLocalParticipant } from './localParticipant';
 import { CNativeUser } from './nativeUser';
+import { OwnPresence } from './ownPresence';
+import { OwnProfile } from './ownProfile';
 import { CParticipant } from './participant';
+import { PresenceQueries } from './presenceQueries';
+import { PresenceSubscriptions } from './presenceSubscriptions';
+import type { ParticipantRequest } from './requests';
 import { Resolution } from './resolution';
 import { ServerData } from './serverData';
-import { StandIns } from './standIns';
 import { StoredParticipants } from './storedParticipants';
 import { Updates } from './updates';
 
@@ -32,20 +43,36 @@ export { CParticipant };
 
 const parts = (manager: CParticipantManager) =>
   [
+    // Who is it?
     new Identities(manager),
     new Resolution(manager),
+    new Completion(manager),
+    new CompanyUsers(manager),
+    new CallParty(manager),
+    // What is known and kept of people
     new StoredParticipants(manager),
     new Updates(manager),
-    new CallParty(manager),
-    new Favourites(manager),
-    new Completion(manager),
     new InstantMessaging(manager),
-    new DirectoryEntries(manager),
     new Announcing(manager),
-    new ServerData(manager),
+    new DirectoryEntries(manager),
+    // Favourites and presences
+    new Favourites(manager),
+    new FavouriteChanges(manager),
+    new BuddyEvents(manager),
+    new PresenceQueries(manager),
+    new PresenceSubscriptions(manager),
+    // The signed-in user
     new AccountChanges(manager),
+    new ServerData(manager),
+    new OwnProfile(manager),
+    new OwnPresence(manager),
+    // The address book
+    new AddressBook(manager),
+    new AddressBookMatches(manager),
+    new ContactDetails(manager),
+    new DesktopAddressBook(manager),
+
     new Connecting(manager),
-    new StandIns(manager),
   ] as const;
 
 /** Knows everybody whom the user deals with, and the user himself. */
@@ -64,7 +91,7 @@ export class CParticipantManager extends withParts(CManager<typeof EVENTS>, part
   readonly nativeUsersByParticipantId = keyedRecord<CNativeUser>();
   /** Every key of those of whom the host has been told. */
   readonly participantAdded = keyedRecord<true>();
-  readonly pendingApiRequests = new PendingRequests(this);
+  readonly pendingApiRequests = new PendingRequests<ParticipantRequest>(this);
   /** None before `init`. */
   localParticipant!: CLocalParticipant;
   #nonFavouritesTable: string | undefined;
@@ -121,7 +148,8 @@ export class CParticipantManager extends withParts(CManager<typeof EVENTS>, part
   /** Where the host finds a picture. Whoever works outside reaches the web services at their public address. */
   getAbsoluteUrlPhoto(photo: string | undefined): string | undefined {
     const { connectManager, applicationType } = this.root;
-    if (!photo || !connectManager || frontEnd(applicationType).keepsPhotoAddresses) return photo;
+    const isText = typeof photo === 'string' && photo !== '';
+    if (!isText || !connectManager || frontEnd(applicationType).keepsPhotoAddresses) return photo;
     if (photo.startsWith('http')) {
       const [inside, outside] = [connectManager.getZukUrl('private'), connectManager.getZukUrl('public')];
       return inside && outside && connectManager.isRemoteWorker() ? photo.replace(inside, () => outside) : photo;
