@@ -11,7 +11,7 @@ import { serveDeferredMessages } from './services/deferredMessages';
 import { serveDeviceManagement } from './services/deviceManagement';
 import { serveDirectory } from './services/directory';
 import { serveDocuments } from './services/documents';
-import { serveGroups } from './services/groups';
+import { Groups, serveGroups } from './services/groups';
 import { serveHistory } from './services/history';
 import { serveMessages } from './services/messages';
 import { servePersonal } from './services/personal';
@@ -26,7 +26,7 @@ import { PRIVATE, WebServices } from './webServices';
 const KEEP_ALIVE = 120;
 
 /** The services that are only asked over the web services. */
-const WEB_SERVICES = [serveDirectory, serveGroups, serveRouting, serveUsers, serveVoicemail];
+const WEB_SERVICES = [serveDirectory, serveRouting, serveUsers, serveVoicemail];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
 const SERVICES = [
@@ -48,6 +48,7 @@ export class Company extends CompanyServer {
   readonly session: SessionServer;
   readonly conversations: Conversations;
   readonly calls: Calls;
+  readonly groups: Groups;
   readonly conferences = new Conferences(this);
   /** Lets guests into the one conference. */
   accessCode = '912345';
@@ -74,6 +75,8 @@ export class Company extends CompanyServer {
     this.conversations = new Conversations(this);
     this.calls = new Calls(this.conversations, this.people);
     serveTelephony(this.web, this.calls);
+    this.groups = new Groups(this);
+    serveGroups(this.web, this.groups);
     for (const serve of SERVICES) serve(this);
   }
 

@@ -69,6 +69,7 @@ export class Conversations {
   readonly #people: People;
   readonly #told = new WeakMap<Conversation, Told>();
   readonly #devices = new Map<string, Step>();
+  readonly #followers: (() => void)[] = [];
   #lastId = 0;
 
   constructor({ session, people }: { session: SessionServer; people: People }) {
@@ -103,6 +104,11 @@ export class Conversations {
     this.#devices.set(deviceId, step);
   }
 
+  /** Runs the step after every change. */
+  onChange(step: () => void): void {
+    this.#followers.push(step);
+  }
+
   change<T>(step: () => T): T {
     const result = step();
     const changed = [...this.all.values()].flatMap((conversation) =>
@@ -110,6 +116,7 @@ export class Conversations {
     );
     // A device may change something itself.
     for (const [leg, conversation] of changed) this.#devices.get(leg.deviceId ?? '')?.(leg, conversation);
+    for (const follow of this.#followers) follow();
     return result;
   }
 

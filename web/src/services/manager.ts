@@ -28,6 +28,8 @@ export interface ErrorDetails {
   readonly comment?: string;
   /** Unless given, that of the running operation; an empty one is left out. */
   readonly requestId?: string;
+  /** What the record calls the operation, where its frame says something else. */
+  readonly calledApi?: string;
 }
 
 /** A request to a web service, as the error record names it when it fails. */
@@ -255,8 +257,9 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 }
 
 /** Names the running operation and its parameters too, where its frame says so and the error doesn't yet. */
-function complete(error: CErrorInterface, { label, comment }: ErrorDetails): void {
+function complete(error: CErrorInterface, { label, comment, calledApi }: ErrorDetails): void {
   if (label) error.errorsLabels[label]();
+  if (calledApi) error.calledApi = calledApi;
   if (comment !== undefined) error.setMiddleWareComment(comment);
   const call = currentCall();
   const called = call?.options.called;

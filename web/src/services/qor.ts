@@ -8,6 +8,7 @@ import { CQORConnectMgr } from './connectionManager';
 import { CContactListManager } from './contactListManager';
 import { CDicoManager } from './dicoManager';
 import { CDirectorySearchManager } from './directorySearchManager';
+import { CHuntingGroupManager } from './huntingGroupManager';
 import { CLocalSipManager } from './localSipManager';
 import { pyxSoftphone } from './localSipManager/devices';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
@@ -49,6 +50,7 @@ const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
   contactListManager: (root, library) => new CContactListManager(root, library),
+  huntingGroupManager: (root, library) => new CHuntingGroupManager(root, library),
   socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
   webRTCManager: (root, library) => new CWebRTCManager(root, library),
   dicoManager: (root, library) => new CDicoManager(root, library),
@@ -108,7 +110,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   supervisionManager!: MockManager;
   managerAssistantManager!: ManagerAssistantManager | MockManager;
   contactListManager!: CContactListManager | MockManager;
-  huntingGroupManager!: MockManager;
+  huntingGroupManager!: CHuntingGroupManager | MockManager;
   socialNetworksManager!: CSocialNetworksManager | MockManager;
   webRTCManager!: CWebRTCManager | MockManager;
   dicoManager!: CDicoManager | MockManager;

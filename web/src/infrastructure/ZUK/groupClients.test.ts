@@ -39,6 +39,8 @@ test('the SOAP service reads groups and changes roles', async () => {
     '<refreshSupervisedRequest><groupId>g7</groupId></refreshSupervisedRequest>',
   ]);
   const identity = {
+    firstName: 'Al',
+    lastName: 'Bundy',
     login: 'al',
     phones: { number: '5000', type: 'OFFICE' },
     email: 'al@example.com',
@@ -96,7 +98,8 @@ test('the REST service reads groups of every kind', async () => {
     'GET /supervision/g7',
   ]);
   for (const request of company.server.requests) expect(decodeURIComponent(request.query)).toMatch(query);
-  const identity = { login: 'al', phones: { number: '5000' }, email: 'al@example.com' };
+  const phones = { number: '5000' };
+  const identity = { firstName: 'Al', lastName: 'Bundy', login: 'al', phones, email: 'al@example.com' };
   const hotline = {
     identifier: 'g2',
     name: 'Hotline',
@@ -120,7 +123,7 @@ test('the REST service reads groups of every kind', async () => {
     // The list of groups is no group.
     [undefined],
     [[sales, hotline]],
-    [undefined, { resultCode: 'NOT_FOUND', comment: 'No operation /1.0/supervision/g7' }],
+    [undefined, { resultCode: 'ERROR_UNKNOWN_GROUP', comment: 'There is no group g7' }],
   ]);
   expect(company.host.log.join()).toContain('unserializeSupGroup');
 });
@@ -152,5 +155,5 @@ test('the REST service changes roles, and calls back on failures only', async ()
   expect(company.host.log.join()).toMatch(/!!! CATCH ERROR in ZUKRestGroups::changeRoleForGroup : /);
   rest().changeRoleForGroup('g7', [{ participant }], done);
   await wait(1);
-  expect(calls).toMatchObject([[{ resultCode: 'NOT_FOUND' }]]);
+  expect(calls).toMatchObject([[{ resultCode: 'ERROR_UNKNOWN_GROUP' }]]);
 });

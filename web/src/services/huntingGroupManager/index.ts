@@ -1,0 +1,203 @@
+import { clear, type KeyedRecord, keyedRecord } from '../../infrastructure/data';
+import { event } from '../../infrastructure/events';
+import type { JebEvents } from '../../infrastructure/jebEvents';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import { type Group, type GroupChange, type GroupMember, ROLE_FLAGS } from '../../infrastructure/records/groups';
+import type { ErrorPayload } from '../errorsHandler';
+import { CManager } from '../manager';
+import type { ParticipantJson } from '../participantManager';
+import type { CQOR } from '../qor';
+
+const HUNTING_GROUP = 'HUNTING_GROUP';
+
+interface CHuntingGroup {
+  readonly identifier: string;
+  readonly name: string | undefined;
+  /** By phone number, or by mail address where there is none. Whoever has neither isn't kept. */
+  readonly members: KeyedRecord<GroupMember>;
+}
+
+interface MemberJson {
+  participant: ParticipantJson;
+  /** What he is logged in as, if he is. */
+  roles: 'AGENT' | '';
+}
+
+interface GroupJson {
+  identifier: string;
+  name?: string;
+  groupType: typeof HUNTING_GROUP;
+  members: MemberJson[];
+}
+
+const EVENTS = {
+  onHuntingGroupMgr_getGroupResponse: event<[{ group?: GroupJson; requestId?: string }]>(),
+  /** After a list load the group itself, after an event of the server wrapped. */
+  onHuntingGroupMgr_groupCreated: event<[GroupJson | { group: GroupJson }]>(),
+  onHuntingGroupMgr_groupModified:
+    event<
+      [
+        {
+          identifier: string;
+          name?: string;
+          type: string;
+          membersModified?: MemberJson[];
+          membersAdded?: MemberJson[];
+          membersRemoved?: MemberJson[];
+        },
+      ]
+    >(),
+  onHuntingGroupMgr_groupRemoved: event<[{ identifier: string; name?: string }]>(),
+  onHuntingGroupMgr_ErrorOccurred: event<[ErrorPayload]>(),
+};
+
+/** The groups whose members share the calls to one number: who is in them, and who is logged in as an agent. */
+export class CHuntingGroupManager extends CManager<typeof EVENTS> {
+  readonly #groups = keyedRecord<CHuntingGroup>();
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'huntingGroupManager', EVENTS);
+  }
+
+  protected start(): void {
+    const load = () => {
+      this.reportReady(true);
+      if (!this.root.participantManager.localParticipant.isPyxUser()) this.getHuntingGroups();
+      else logger.info(this.logCategory, 'The hunting-group service is not available for PYX users');
+    };
+    this.followConnection(load, undefined, { report: 'event' });
+    const hear = <K extends `onGroup${string}` & keyof JebEvents>(event: K, step: (group: JebEvents[K][0]) => void) => {
+      const isOwn = ({ groupType, loginName }: JebEvents[K][0]) =>
+        groupType === HUNTING_GROUP && loginName === this.#login;
+      this.library.jebEvents.subscribe(
+        this,
+        event,
+        this.handler(event, (group) => isOwn(group) && step(group)),
+      );
+    };
+    hear('onGroupCreated', (group) => this.#create(group));
+    hear('onGroupModified', (change) => this.#modify(change));
+    hear('onGroupRemoved', ({ identifier, name }) => {
+      delete this.#groups[identifier];
+      this.announce('onHuntingGroupMgr_groupRemoved', [{ identifier, name }]);
+    });
+  }
+
+  protected override forgetUser(): void {
+    clear(this.#groups);
+  }
+
+  /** Loads the groups anew. The host hears that the old ones have gone, then of each as it is now. */
+  @operation({ called: true })
+  getHuntingGroups(): void {
+    const request = { service: 'ZUKRestGroups', isRepeated: true };
+    const answered = this.answeredValueFirst(request, (groups: Group[] = []) => {
+      for (const { identifier, name } of Object.values(this.#groups)) {
+        this.announce('onHuntingGroupMgr_groupRemoved', [{ identifier, name }]);
+      }
+      clear(this.#groups);
+      for (const group of groups) if (group.groupType === HUNTING_GROUP) this.#keep(group, group.members);
+      for (const group of Object.values(this.#groups)) {
+        this.announce('onHuntingGroupMgr_groupCreated', [this.#serializeGroup(group)]);
+      }
+    });
+    this.library.zukProtocol.getMyGroups(answered);
+  }
+
+  @operation({ names: ['jsonObj', 'requestId'], called: 'getHuntinGroup' })
+  getHuntingGroup(jsonObj: { groupId?: string } | undefined, requestId?: string): void {
+    const groupId = this.#groupIdOf(jsonObj, 'getHuntinGroup() called without groupId!');
+    const request = { service: 'ZUKRestGroups', operation: 'getRestGroup', calledApi: 'getRestGroup', requestId: '' };
+    const answered = this.answeredValueFirst(request, (found?: Group) => {
+      const isHunting = found?.groupType === HUNTING_GROUP;
+      const group = isHunting ? this.#serializeGroup(this.#keep(found, found.members)) : undefined;
+      this.announce('onHuntingGroupMgr_getGroupResponse', [{ group, requestId }]);
+    });
+    this.library.zukProtocol.getGroup(groupId, answered);
+  }
+
+  /** Lets the user take the group's calls. The server's event tells the outcome. */
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  loginGroup(jsonObj: { groupId?: string } | undefined, _requestId?: string): void {
+    const groupId = this.#groupIdOf(jsonObj, 'loginGroup() called without groupId !');
+    this.#changeRole(groupId, 'loginGroup', ROLE_FLAGS.AGENT);
+  }
+
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  logoutGroup(jsonObj: { groupId?: string } | undefined, _requestId?: string): void {
+    const groupId = this.#groupIdOf(jsonObj, 'logoutGroup() called without groupId!');
+    this.#changeRole(groupId, 'logoffGroup', 0);
+  }
+
+  #groupIdOf(jsonObj: { groupId?: string } | undefined, comment: string): string {
+    return jsonObj?.groupId || this.refuse('MISSING_GROUP_ID_PARAMETER', comment);
+  }
+
+  #changeRole(groupId: string, operation: string, l_role: number): void {
+    const { participant = {} } = this.root.participantManager.localParticipant;
+    const answered = this.answered({ service: 'ZUKRestGroup', operation });
+    this.library.zukProtocol.loginGroup(groupId, [{ l_role }], answered, participant);
+  }
+
+  #create(group: Group): void {
+    const created = this.#serializeGroup(this.#keep(group, group.members));
+    this.announce('onHuntingGroupMgr_groupCreated', [{ group: created }]);
+  }
+
+  #modify(change: GroupChange): void {
+    const { identifier, name, groupMembersAdded, groupMembersModified, groupMembersRemoved } = change;
+    const known = this.#groups[identifier];
+    if (!known) {
+      this.#create({ ...change, members: [...(groupMembersAdded ?? []), ...(groupMembersModified ?? [])] });
+      return;
+    }
+    storeMembers(known, groupMembersAdded);
+    storeMembers(known, groupMembersModified);
+    for (const member of groupMembersRemoved ?? []) delete known.members[keyOf(member)];
+    const told = (members: GroupMember[] | undefined) => members && this.#serializeMembers(members);
+    this.announce('onHuntingGroupMgr_groupModified', [
+      {
+        identifier,
+        name,
+        type: HUNTING_GROUP,
+        membersModified: told(groupMembersModified),
+        membersAdded: told(groupMembersAdded),
+        membersRemoved: told(groupMembersRemoved),
+      },
+    ]);
+  }
+
+  #keep({ identifier, name }: Group, members: readonly GroupMember[] | undefined): CHuntingGroup {
+    const group: CHuntingGroup = { identifier, name, members: keyedRecord() };
+    storeMembers(group, members);
+    this.#groups[identifier] = group;
+    return group;
+  }
+
+  #serializeGroup({ identifier, name, members }: CHuntingGroup): GroupJson {
+    return { identifier, name, groupType: HUNTING_GROUP, members: this.#serializeMembers(Object.values(members)) };
+  }
+
+  #serializeMembers(members: readonly GroupMember[]): MemberJson[] {
+    const { participantManager } = this.root;
+    return members.flatMap(({ identity, l_role = 0 }) => {
+      const party = participantManager.party(identity?.email, identity?.phones?.number);
+      const participant = party && participantManager.serializeParticipant(party);
+      return participant ? { participant, roles: l_role & ROLE_FLAGS.AGENT ? 'AGENT' : '' } : [];
+    });
+  }
+
+  get #login(): string | undefined {
+    return this.root.participantManager.localParticipant.participant?.login;
+  }
+}
+
+function storeMembers({ members }: CHuntingGroup, added: readonly GroupMember[] = []): void {
+  for (const member of added) if (keyOf(member)) members[keyOf(member)] = member;
+}
+
+function keyOf({ identity }: GroupMember): string {
+  return identity?.phones?.number || identity?.email || '';
+}
