@@ -250,3 +250,31 @@ test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: o
   expect(found.mock.calls).toMatchObject(later === undefined ? [] : [[later ?? undefined]]);
   expect(people.getParticipantToPassA_Call({ userid: 'somebody@else' })).toBeUndefined();
 });
+
+test('who is removed is gone under every key, and from the store', async () => {
+  for (const text of ['5001', '0891234567']) people.party(text);
+  await seconds(1);
+  people.removeLocalInformation({ phoneNumber: '5001' });
+  const found = () => ['5001', BO, 'bo', '0891234567'].map((text) => !!people.getInfoParticipant(text));
+  expect(found()).toEqual([false, false, false, true]);
+  people.restoreLocalInformation(() => {}, undefined);
+  await seconds(1);
+  expect(found()).toEqual([false, false, false, true]);
+});
+
+test("a favourite's stored details are completed, and he stays the contact that he is", async () => {
+  const { buddies } = al.root.getProtectedObject('core') as CCoreLibrary;
+  buddies.addUsers([{ userid: 'ann@x.org', alias: 'Ann [tel:0892]', type: 'external' }]);
+  await seconds(1);
+  const learn = (info: object) => people.updateFavourite({ userid: 'ann@x.org', ...info });
+  expect([{ userid: 'Ann@x.org' }, { lastName: 'Ann [tel:0892]' }, { lastName: '0892' }, {}].map(learn)).toEqual([
+    false,
+    false,
+    false,
+    false,
+  ]);
+  expect([learn({ lastName: 'Lee' }), people.updateFavourite({ phoneNumber: '4711' })]).toEqual([true, false]);
+  await seconds(1);
+  expect(buddies.getUser('ann@x.org')).toMatchObject({ type: 'external', alias: 'Ann [tel:0892]', lastName: 'Lee' });
+  expect(people.getFavourite('0892', 'phoneNumber')).toMatchObject({ type: 'FEDERATED_USER', lastName: 'Lee' });
+});
