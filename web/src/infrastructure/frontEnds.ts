@@ -69,6 +69,8 @@ export interface FrontEnd {
   readonly fileType?: string;
   /** Its softphone is configured by others. */
   readonly withoutConfigurationFile?: true;
+  /** The device's address book: the phone's, or that of the desktop's mail client. */
+  readonly addressBook?: 'phone' | 'desktop';
   /** Seconds between two requests that hold the web-service session open. */
   readonly keepAlivePeriod: number;
 }
@@ -88,6 +90,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     namesSoftphone: true,
     fileType: 'QOR_TABLET_ANDROID',
     videoCalls: 'plain',
+    addressBook: 'phone',
   },
   ui_qt: {
     ...COMMON,
@@ -99,6 +102,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     asksForCertificates: true,
     movesPhone: true,
     videoCalls: 'with windows',
+    addressBook: 'desktop',
   },
   ui_ipad: {
     ...COMMON,

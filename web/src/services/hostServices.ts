@@ -90,3 +90,31 @@ export function neededNativeApplication(): NativeApplication {
   if (!application) throw new Error(`There is no ${NATIVE_APPLICATION}`);
   return application as NativeApplication;
 }
+
+/** The contacts of the desktop's mail client. Each operation gives a list of records; what is no list counts as none. */
+export interface DesktopContacts {
+  /** By name. */
+  get(name: string): unknown;
+  getByContactId(contactId: string): unknown;
+  getByPhoneNumber(number: string): unknown;
+  getByEmail(address: string): unknown;
+  getByImAddressOrEmail?(address: string): unknown;
+}
+
+export function desktopContacts(): DesktopContacts | undefined {
+  return platform().host?.lookup('g_outlookContacts') as DesktopContacts | undefined;
+}
+
+/** The phone's own search of its address book. One of the two steps gets the records, or what went wrong. */
+export interface PhoneContacts {
+  find(
+    fields: readonly string[],
+    onSuccess: (contacts: unknown) => void,
+    onFailure: (error: unknown) => void,
+    options: { filter: string; multiple: boolean },
+  ): void;
+}
+
+export function phoneContacts(): PhoneContacts | undefined {
+  return platform().host?.lookup('phoneContacts') as PhoneContacts | undefined;
+}

@@ -1,26 +1,30 @@
 import type { CDirectorySearchManager } from '.';
 
 /** What the host looks for: whoever has this name, or else this address. */
+export interface SearchCriteria {
+  readonly name?: string;
+  readonly email?: string;
+}
+
 export interface SearchParameters {
-  searchCriteria: { name?: string; email?: string };
+  readonly searchCriteria: SearchCriteria;
 }
 
-export interface Criteria {
-  readonly text: string;
-  readonly isName: boolean;
-}
-
-/** Ends the running operation where the host doesn't say whom it looks for. */
-export function readCriteria(
+/** Ends the running operation where the host gives no criteria. */
+export function neededCriteria(
   manager: CDirectorySearchManager,
   params: Partial<SearchParameters> | undefined,
   requestId: string | undefined,
-): Criteria {
-  const criteria = params?.searchCriteria;
-  if (!criteria) return manager.refuse('SEARCH_MISSING_PARAMETER', 'No search criteria', { requestId });
-  const { name, email } = criteria;
-  if (name) return { text: name, isName: true };
-  if (email) return { text: email, isName: false };
+): SearchCriteria {
+  return params?.searchCriteria ?? manager.refuse('SEARCH_MISSING_PARAMETER', 'No search criteria', { requestId });
+}
+
+/** The text to look for. Without one the running operation ends. */
+export function neededText(
+  manager: CDirectorySearchManager,
+  criteria: SearchCriteria,
+  requestId: string | undefined,
+): string {
   const comment = `Unknown search criteria ${JSON.stringify(criteria)}`;
-  return manager.refuse('SEARCH_UNKNOWN_PARAMETER', comment, { requestId });
+  return criteria.name || criteria.email || manager.refuse('SEARCH_UNKNOWN_PARAMETER', comment, { requestId });
 }

@@ -1,7 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
 import { el } from '../../infrastructure/xmlWriter';
+import type { CNativeUser } from '../participantManager/nativeUser';
 import type { CDirectorySearchManager, SearchResult } from '.';
 
 let al: SignedIn;
@@ -108,4 +109,65 @@ test('a search that fails is told as its own, and the next one follows', async (
   await seconds(1);
   expect(heard()).toEqual(['ErrorOccurred SEARCH_ZUK_DISCONNECTED r6']);
   expect(manager.isThereARunningSearchOnServer()).toBe(false);
+});
+
+test("the phone's user finds his favourites, and a search for somebody else begins anew", async () => {
+  const { library } = al.root.participantManager;
+  library.buddies.addUsers([{ userid: 'bo@example.com', alias: '', type: 'user' }]);
+  search('Al', 'r1');
+  await seconds(0.55);
+  al.events();
+  manager.searchOnLocal({ searchCriteria: { name: ' ek b' } }, 'r2');
+  manager.searchOnLocal({ searchCriteria: { email: 'bo@example.com' } }, 'r3');
+  manager.searchOnLocal({ searchCriteria: { name: 'bo@example.com' } }, 'r4');
+  manager.searchOnLocal({ searchCriteria: { name: 'Al' } });
+  manager.searchOnLocal({ searchCriteria: {} }, 'r5');
+  expect(heard()).toEqual([
+    ...['r2', 'r3', 'r4'].flatMap((id) => [`SearchOnNativeResult  ${id}`, `SearchOnLocalResult Bo ${id}`]),
+    expect.stringMatching(/^SearchOnNativeResult {2}QOR_MDW_searchOnLocal_\d+$/),
+    expect.stringMatching(/^SearchOnLocalResult {2}QOR_MDW_searchOnLocal_\d+$/),
+    'ErrorOccurred SEARCH_UNKNOWN_PARAMETER r5',
+  ]);
+  await seconds(1);
+  expect(heard()).toEqual(['SearchOnServerResult Al r1']);
+});
+
+test("the phone's address book is searched, with a note of the numbers that several contacts have", async () => {
+  const { host } = al;
+  const contact = (rawId: string, ...numbers: string[]) => ({
+    rawId,
+    phoneNumbers: numbers.map((value) => ({ type: 'work', value })),
+  });
+  const found = vi.fn();
+  /** Searches, and answers the host's searches in turn. */
+  const find = (max_result: number | undefined, ...answers: unknown[][]) => {
+    const first = host.calls.length;
+    manager.searchNativeContactsByNumberOrByEmail({ nameOrNumberOrEmail: 'Bo', max_result }, 'ref', found);
+    for (const [index, contacts] of answers.entries()) {
+      const failed = !contacts.length && index > 0;
+      host.answer(first + index, !failed, { contacts });
+    }
+    return found.mock.calls.splice(0).map(([users, id]) => {
+      const numbers = ({ phoneNumberList }: CNativeUser) =>
+        phoneNumberList.map(({ number, isShared }) => number + (isShared ? ' shared' : ''));
+      return [...users.map(numbers), id];
+    });
+  };
+  const [one, two, three] = [contact('1', '11', '12'), contact('2', '11'), contact('3')];
+  expect(find(1, [one], [one, two], [one])).toEqual([[['11 shared', '12'], 'ref']]);
+  expect(find(undefined, [one, three, two], [one, two], [], [one, two])).toEqual([
+    [[], ['11 shared', '12'], ['11 shared'], 'ref'],
+  ]);
+  expect([find(1, [one, two]), find(1, [])]).toEqual([[['ref']], [['ref']]]);
+  // The host doesn't say who else has a number.
+  expect(find(1, [one], [one, two])).toEqual([]);
+  await seconds(10);
+  expect(found).toHaveBeenCalledOnce();
+  found.mockClear();
+  const before = host.calls.length;
+  manager.searchNativeContactsByNumberOrByEmail({ nameOrNumberOrEmail: 'null' }, 'ref', found);
+  expect(host.calls).toHaveLength(before);
+  manager.searchNativeContactsByNumberOrByEmail({ nameOrNumberOrEmail: 'Bo' }, 'ref', found);
+  host.answer(before, false, 'no permission');
+  expect(found).not.toHaveBeenCalled();
 });

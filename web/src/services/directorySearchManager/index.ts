@@ -4,7 +4,10 @@ import type { ErrorPayload } from '../errorsHandler';
 import { CManager } from '../manager';
 import { withParts } from '../managerParts';
 import type { ParticipantJson } from '../participantManager';
+import type { CNativeUser } from '../participantManager/nativeUser';
 import type { CQOR } from '../qor';
+import { ClientSearch } from './clientSearch';
+import { PhoneSearch } from './phoneSearch';
 import { ServerSearch } from './serverSearch';
 
 export interface SearchResult {
@@ -12,16 +15,22 @@ export interface SearchResult {
   requestId?: string;
 }
 
+interface NativeResult extends SearchResult {
+  /** The contacts themselves, in the same order, for whoever asks for them. */
+  nativeUsers?: CNativeUser[];
+}
+
 const EVENTS = {
   onDirectorySearchMgr_SearchOnServerResult: event<[SearchResult]>(),
   /** With the first of them. */
   onDirectorySearchMgr_SearchOnServerTooManyResults: event<[SearchResult]>(),
   onDirectorySearchMgr_SearchOnLocalResult: event<[SearchResult]>(),
-  onDirectorySearchMgr_SearchOnNativeResult: event<[SearchResult]>(),
+  onDirectorySearchMgr_SearchOnNativeResult: event<[NativeResult]>(),
   onDirectorySearchMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
 
-const parts = (manager: CDirectorySearchManager) => [new ServerSearch(manager)] as const;
+const parts = (manager: CDirectorySearchManager) =>
+  [new ServerSearch(manager), new ClientSearch(manager), new PhoneSearch(manager)] as const;
 
 /** Finds people for the host: in the company directory, among the favourites and in the device's address book. */
 export class CDirectorySearchManager extends withParts(CManager<typeof EVENTS>, parts) {

@@ -7,7 +7,7 @@ import { ZUKFep } from '../../infrastructure/ZUK/ZUKFep';
 import { CTimeOutError, CZUKError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CDirectorySearchManager } from '.';
-import { readCriteria, type SearchParameters } from './criteria';
+import { neededCriteria, neededText, type SearchParameters } from './criteria';
 import { SearchQueue } from './searchQueue';
 
 const MIN_CHARACTERS_FOR_START_A_RESEARCH_ON_SERVER = 2;
@@ -60,7 +60,8 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
   @operation({ names: ['params', 'requestId', 'queueLevel'], report: 'record', called: true })
   searchOnServer(params: SearchParameters, givenId?: string, queueLevel?: number): void {
     const requestId = givenId || `QOR_MDW_searchOnLocal_${freshTime()}`;
-    const { text, isName } = readCriteria(this.manager, params, requestId);
+    const criteria = neededCriteria(this.manager, params, requestId);
+    const text = neededText(this.manager, criteria, requestId);
     if (text.length < MIN_CHARACTERS_FOR_START_A_RESEARCH_ON_SERVER) {
       this.stopServerCurrentSearch('NotEnoughCharacters', requestId);
       this.#tell([], requestId);
@@ -68,7 +69,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     }
     this.#queue.addSearch({
       nameSearch: text,
-      criteriaSearch: isName ? 'ByName' : 'ByEmail',
+      criteriaSearch: criteria.name ? 'ByName' : 'ByEmail',
       searchId: requestId,
       searchPriorityLevel: queueLevel || 0,
     });

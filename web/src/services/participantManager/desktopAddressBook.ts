@@ -1,5 +1,82 @@
+import { logger } from '../../infrastructure/logging';
+import { guard } from '../../infrastructure/operation';
+import { type DesktopContacts, desktopContacts } from '../hostServices';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
+import { CNativeUser } from './nativeUser';
 
-/** Looking people up in the address book of the desktop's mail client. */
-export class DesktopAddressBook extends ManagerPart<CParticipantManager> {}
+/** Finding people among the contacts of the desktop's mail client. Without that client there is nobody. */
+export class DesktopAddressBook extends ManagerPart<CParticipantManager> {
+  getOutlookUserByNativeId(nativeId: string | undefined): CNativeUser | undefined {
+    return this.#search('getByContactId', nativeId)[0];
+  }
+
+  /** A list where several contacts have the number. */
+  getOutlookUserByPhoneNumber(phoneNumberToSearch: string | undefined): CNativeUser | CNativeUser[] | undefined {
+    const users = this.#search('getByPhoneNumber', phoneNumberToSearch);
+    if (users.length < 2) return users[0];
+    for (const user of users) user.participantId = phoneNumberToSearch;
+    return users;
+  }
+
+  getOutlookUserByEmail(emailToSearch: string | undefined): CNativeUser | undefined {
+    return onlyOne(this.getOutlookUsersByEmail(emailToSearch));
+  }
+
+  getOutlookUserByEmailOrImAddress(emailToSearch: string | undefined): CNativeUser | undefined {
+    return onlyOne(this.getOutlookUsersByEmailOrImAddress(emailToSearch));
+  }
+
+  getOutlookUsersByEmail(emailToSearch: string | undefined): CNativeUser[] {
+    return this.#search('getByEmail', emailToSearch);
+  }
+
+  getOutlookUsersByEmailOrImAddress(emailToSearch: string | undefined): CNativeUser[] {
+    const isOffered = !!desktopContacts()?.getByImAddressOrEmail;
+    return this.#search(isOffered ? 'getByImAddressOrEmail' : 'getByEmail', emailToSearch);
+  }
+
+  getOutlookUsersByName(nameToSearch: string | undefined): CNativeUser[] {
+    return this.#search('get', nameToSearch);
+  }
+
+  /** After a failure those who have been found before it. */
+  #search(by: keyof DesktopContacts, value: string | undefined): CNativeUser[] {
+    const users: CNativeUser[] = [];
+    const search = () => {
+      const book = desktopContacts();
+      if (!book || !value) return;
+      for (const contact of listOf(book[by]?.(value))) users.push(this.#markShared(userOf(contact), book));
+    };
+    guard(this, by, search, { report: 'event' })();
+    return users;
+  }
+
+  /** Marks the numbers that others have too. Whoever has but one such number stands for all of them. */
+  #markShared(user: CNativeUser, book: DesktopContacts): CNativeUser {
+    let sharing: CNativeUser[] | undefined;
+    for (const entry of user.phoneNumberList) {
+      const holders = listOf(book.getByPhoneNumber(entry.number));
+      if (holders.length < 2) continue;
+      logger.debug(this.logCategory, `There are ${holders.length} native contacts with the number ${entry.number}`);
+      entry.isShared = true;
+      sharing = holders.map(userOf);
+    }
+    user.initSharedInfo(sharing);
+    return user;
+  }
+}
+
+function userOf(contact: unknown): CNativeUser {
+  const user = new CNativeUser();
+  user.initUserWithOutlookContact(contact);
+  return user;
+}
+
+function listOf(answer: unknown): unknown[] {
+  return Array.isArray(answer) ? answer : [];
+}
+
+function onlyOne(users: readonly CNativeUser[]): CNativeUser | undefined {
+  return users.length === 1 ? users[0] : undefined;
+}
