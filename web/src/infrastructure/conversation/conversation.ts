@@ -168,14 +168,8 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
       call.subscribe(this, 'onCallUpdate', hearUpdate, undefined, priority);
     };
     onUpdate((legs) => legs.forEach((leg) => void this.#trackLeg(leg)), 1);
-    onUpdate((legs) => {
-      for (const leg of legs) {
-        const member = this.members.getUser(leg.userid);
-        // A leg may go over to somebody else.
-        const before = this.members.getUser(leg.previousValue('userid') as string | undefined);
-        if (before !== member) this.#forgetLeg(before, leg);
-        if (leg.isDisconnected()) this.#forgetLeg(member, leg);
-      }
+    onUpdate(() => {
+      for (const member of Object.values(this.members.users)) this.#forgetLegs(member);
       docs.updatePresenter(this.#controlsPresentation());
     }, 9);
     prefs.subscribe(this, 'onSettingsChange', () => {
@@ -216,17 +210,23 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     if (!known) this.#welcome(member);
   }
 
-  /** A member leaves with his last leg. */
-  #forgetLeg(member: CUser | undefined, { type, id }: CCallLeg): void {
-    if (member?.legTypes[type] !== id) return;
-    // Whoever came back after a break has a new leg already when the old one goes.
-    const others = Object.values(this.call.legs).filter((leg) => this.members.getUser(leg.userid) === member);
-    const successor = others.filter((leg) => leg.type === type).at(-1);
-    if (successor) {
-      member.legTypes[type] = successor.id;
-      member.particId = successor.particId;
-    } else delete member.legTypes[type];
-    if (!Object.keys(member.legTypes).length) this.#remove(member);
+  /** A leg ends, or goes over to somebody else. A member leaves with his last one. */
+  #forgetLegs(member: CUser): void {
+    const { legs } = this.call;
+    const isHis = (type: string, leg: CCallLeg | undefined) =>
+      leg?.type === type && this.members.getUser(leg.userid) === member;
+    const gone = Object.entries(member.legTypes).filter(([type, id]) => !isHis(type, legs[id]));
+    for (const [type] of gone) {
+      // Whoever came back after a break has a new leg already when the old one goes.
+      const successor = Object.values(legs)
+        .filter((leg) => isHis(type, leg))
+        .at(-1);
+      if (successor) {
+        member.legTypes[type] = successor.id;
+        member.particId = successor.particId;
+      } else delete member.legTypes[type];
+    }
+    if (gone.length && !Object.keys(member.legTypes).length) this.#remove(member);
   }
 
   #add(member: CUser): void {
