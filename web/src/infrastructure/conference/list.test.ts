@@ -197,6 +197,14 @@ test('what others change meanwhile is heard, whatever becomes of the own change'
   wait(1);
   reply(answer('<conference/>'));
   expect(answers).toEqual([[{ code: 2024, text: 'Too many' }], [{ text: 'Empty response from BIX' }], 0]);
+  // One push is the own change's, another is news.
+  for (const pushes of [1, 2]) {
+    list.modify(held, () => {}, {});
+    for (let count = 0; count < pushes; count++) expect(push('c1')).toEqual([]);
+    reply(answer(element('c1')));
+    wait(6);
+    expect(told().filter((event) => event === 'c1 changed').length).toBe(pushes === 1 ? 1 : 3);
+  }
   // One that goes before the answer comes doesn't come back with it.
   list.modify(held, (result) => answers.push(result), {});
   session.push('DeleteConference', '1');
@@ -225,6 +233,14 @@ test('a new conference is held even if nobody could be invited', () => {
   expect([created?.['roster'], created?.['vanity']]).toEqual(['', undefined]);
   expect(invited).toMatchObject({ vanity: '1', mod_vanity: '1', roster: 'cy@uc', send_roster_email: 'true' });
   expect(invited).toMatchObject({ create_callback: '1', disable_join_tones: '0' });
+  // Unless it has gone meanwhile.
+  list.schedule(plan, callback);
+  wait(1);
+  session.push('DeleteConference', '2');
+  wait(1);
+  reply(answer(element('c2')));
+  reply(REFUSAL);
+  expect([told(), Object.keys(list.conference)]).toEqual([[], ['1']]);
 });
 
 test('a recording can get another name', () => {

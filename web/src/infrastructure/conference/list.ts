@@ -59,8 +59,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   readonly #fetched = new FetchedConferences();
   #isLoading = false;
   #waiting: (() => void)[] = [];
-  /** By access code whose own answer is under way: what the server has pushed meanwhile, by id. */
-  readonly #awaited = new Map<string, Map<string, CConference>>();
+  /** By access code whose own answer is under way: what the server has pushed meanwhile. */
+  readonly #awaited = new Map<string, CConference[]>();
   /** Whether the next pushed recording is asked for again: links for it have been ordered. */
   #refetches = false;
   /** The ids and access codes that the server has deleted, in order. */
@@ -146,8 +146,14 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     const take = (element: XmlElement, since: number) => {
       const scheduled = this.#read(element);
       if (!scheduled) callback(undefined);
-      else if (roster && scheduled.vanity) this.#invite(scheduled, { roster, send_roster_email }, callback, profile);
-      else this.#add(scheduled, callback, since);
+      else if (roster && scheduled.vanity) {
+        const onAnswer: OnConference = (answer) => {
+          // It exists, even if nobody could be invited.
+          if (!(answer instanceof CConference)) this.#add(scheduled, undefined, since);
+          callback(answer);
+        };
+        this.schedule(Object.assign(scheduled.copy(), { roster, send_roster_email }), onAnswer, profile);
+      } else this.#add(scheduled, callback, since);
     };
     this.#change('bix_conf_schedule', request, callback, take, vanity ?? NEW);
   }
@@ -301,16 +307,6 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     });
   }
 
-  /** Adds the invitees to a conference that has just been created. */
-  #invite(created: CConference, invitees: object, callback: OnConference, profile: string | undefined): void {
-    const onAnswer: OnConference = (answer) => {
-      // It exists, even if nobody could be invited.
-      if (!(answer instanceof CConference)) this.#add(created);
-      callback(answer);
-    };
-    this.schedule(Object.assign(created.copy(), invitees), onAnswer, profile);
-  }
-
   #withoutUser(roster: string | undefined): string {
     return splitList(roster)
       .filter((entry) => !this.#isUser(entry.split(':', 1)[0]))
@@ -322,8 +318,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /**
-   * Sends a change, and hands on the description of the conference that comes back. It tells as much as what the server
-   * pushes meanwhile, and is to come first; without it, and for other conferences, the pushed ones count.
+   * Sends a change, and hands on the description of the conference that comes back. The server pushes it too, which is
+   * then old news. Whatever else it has pushed meanwhile is taken after the answer.
    */
   #change(
     action: string,
@@ -332,7 +328,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     take: (element: XmlElement, since: number) => void,
     awaited?: string,
   ): void {
-    const pushed = new Map<string, CConference>();
+    const pushed: CConference[] = [];
     if (awaited !== undefined) this.#awaited.set(awaited, pushed);
     const since = this.#deleted.length;
     this.#ask(action, request, (answer) => {
@@ -340,8 +336,9 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       const element = answer.outcome === 'data' ? answer.data[0] : undefined;
       if (element) take(element, since);
       else callback(errorsOf(answer));
-      pushed.delete(element?.getAttribute('id') ?? '');
-      for (const conference of pushed.values()) if (!this.#isDeleted(conference, since)) this.#update(conference);
+      const own = pushed.findIndex(({ id }) => id === element?.getAttribute('id'));
+      const news = pushed.filter((conference, at) => at !== own && !this.#isDeleted(conference, since));
+      for (const conference of news) this.#update(conference);
     });
   }
 
@@ -429,7 +426,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     }
     const awaiting = this.#awaited.get(vanity) ?? (known || isInvitation ? undefined : this.#awaited.get(NEW));
     if (awaiting) {
-      awaiting.set(id, pushed);
+      awaiting.push(pushed);
       return;
     }
     const refetches = this.#refetches;
