@@ -1,4 +1,4 @@
-import { present } from './data';
+import { clear, present } from './data';
 import { CEventDispatcher, event } from './events';
 import { CIM } from './im';
 import { logger } from './logging';
@@ -204,7 +204,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
   #reset(): void {
     this.messages.length = 0;
     for (const kept of [this.#positions, this.#unhandled, this.#reported]) kept.clear();
-    for (const state of Object.keys(this.#counts)) delete this.#counts[state];
+    clear(this.#counts);
     Object.assign(this.#counts, { old: 0, new: 0 });
     this.#isCounted = false;
   }

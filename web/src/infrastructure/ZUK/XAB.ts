@@ -1,4 +1,4 @@
-import { logger } from '../logging';
+import { type LogText, logger } from '../logging';
 import { maskData } from '../secrets';
 
 const DEEPEST = 5;
@@ -7,7 +7,7 @@ const DEEPEST = 5;
 export const XAB = {
   logNbCall: 0,
 
-  /** One line for each value, up to the first empty one. A record is written member by member. */
+  /** One line for each value, up to the first empty one. A record is written member by member, a function makes its line. */
   log(...values: unknown[]): void {
     if (XAB.logNbCall > DEEPEST) return;
     XAB.logNbCall++;
@@ -15,6 +15,7 @@ export const XAB = {
       for (const value of values) {
         if (!value) return;
         if (typeof value === 'object') logRecord(value);
+        else if (typeof value === 'function') write(() => String(value()));
         else write(String(value));
       }
     } catch {
@@ -39,6 +40,6 @@ function logRecord(record: object): void {
   }
 }
 
-function write(line: string): void {
+function write(line: LogText): void {
   logger.debug(logger.Category.zukProtocol, line);
 }

@@ -69,7 +69,7 @@ export class ZUKCallBackRequest extends SoapClient {
 
   #ask<T>(action: string, content: XmlContent, read: XmlReader<T>, done: Done<T>): void {
     const readLogged = (answer: SoapDocument | undefined) => {
-      if (answer) XAB.log(outline(answer));
+      if (answer) XAB.log(() => outline(answer));
       return read(answer);
     };
     this.call(action, content, readLogged, done);

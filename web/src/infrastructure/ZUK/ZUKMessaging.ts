@@ -236,7 +236,7 @@ export class ZUKMessaging extends SoapClient {
         'getMessages',
         { nbItems: totalVoice },
         (answer) => {
-          XAB.log(`onGetAllMsgResult : ${answer && outline(answer)}`);
+          XAB.log(() => `onGetAllMsgResult : ${answer && outline(answer)}`);
           return readMessages(answer);
         },
         (outcome) => {

@@ -86,7 +86,7 @@ export class ZUKPresence extends SoapClient {
     const read = (answer: XmlScope) => {
       readPresences(answer, presences);
       this.#completeFromBuddies(presences);
-      XAB.log(`ZUKPresence::${action} : ${JSON.stringify(presences)}`);
+      XAB.log(() => `ZUKPresence::${action} : ${JSON.stringify(presences)}`);
     };
     this.call(action, contacts, read, (outcome) => cb?.(presences, outcome.ok ? {} : outcome.error));
   }

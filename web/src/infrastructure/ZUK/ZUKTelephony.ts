@@ -237,7 +237,7 @@ export class ZUKTelephony extends SoapClient {
   updateState(): void {
     this.stop();
     const read = (document: XmlScope) => {
-      XAB.log(`ZUKTelephony::updateState : ${JSON.stringify(readTelephonicState(document))}`);
+      XAB.log(() => `ZUKTelephony::updateState : ${JSON.stringify(readTelephonicState(document))}`);
       return readCallsState(document);
     };
     this.call('getTelephonicState', undefined, read, (outcome) => {
@@ -265,7 +265,7 @@ export class ZUKTelephony extends SoapClient {
   /** Nothing but a failure is told. */
   #act(action: string, content: XmlContent, callback?: Finished): void {
     const read = (answer?: SoapDocument) => {
-      XAB.log(`ZUKTelephony::${action} succeeded : ${answer && outline(answer)}`);
+      XAB.log(() => `ZUKTelephony::${action} succeeded : ${answer && outline(answer)}`);
     };
     this.call(action, content, read, errorFirst(callback));
   }

@@ -70,7 +70,7 @@ export abstract class RestClient {
       method,
       answered(log?.success, (data: unknown, _status: string, answer?: HttpAnswer) => {
         if (log?.success) {
-          XAB.log(`${name}::${log.success}()${log.answer ? ` : ${log.answer} : ${JSON.stringify(data)}` : ''}`);
+          XAB.log(() => `${name}::${log.success}()${log.answer ? ` : ${log.answer} : ${JSON.stringify(data)}` : ''}`);
         }
         done?.(outcomeOf(`${name}::${place}`, () => read(data, answer)));
       }),
