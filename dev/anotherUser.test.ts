@@ -1,6 +1,12 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { CGroup } from '../web/src/infrastructure/contacts';
+import { CIM } from '../web/src/infrastructure/im';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import { acceptServers, type Middleware, seconds, startMiddleware } from './middlewareTesting';
+import { el } from '../web/src/infrastructure/xmlWriter';
+import { atCompany, markAnswers, marksInMemory, onPhone } from './memory';
+import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './middlewareTesting';
+import { Company } from './server/company';
+import { serveHistory } from './server/services/history';
 import { GATE, PRIVATE, PUBLIC } from './server/webServices';
 
 let company: Middleware['company'];
@@ -91,4 +97,90 @@ test('breaks bring nobody else, and nobody is brought back without his password'
   login('al')();
   await seconds(5);
   expect([isOther, connectManager.zukConnectionState]).toEqual([false, 'loggedin']);
+});
+
+type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: string }) => unknown;
+
+/**
+ * What fills the lists of a user, beside the sign-in, by the class that keeps them. Each manager adds its own, with the
+ * mark in whatever it is given.
+ */
+const FILL: Readonly<Record<string, Fill>> = {
+  CCommunicationsLog: ({ core: { zukProtocol } }) => zukProtocol.loadCommunicationsLog(20),
+  ZUKMessaging: ({ core: { zukProtocol } }) => zukProtocol.loadMessages(20),
+  ZUKFep: ({ core: { zukProtocol } }) => zukProtocol.startServerSearchByName('Al', true),
+  ZUKNumbering: ({ core: { zukProtocol } }) => zukProtocol.makeCanonical(onPhone(), true, () => {}),
+  CUserList: ({ core: { buddies } }) => {
+    buddies.addGroups([new CGroup(onPhone())]);
+    buddies.addUsers([{ userid: 'bo@example.com', alias: onPhone(), type: 'user' }]);
+  },
+  CConferenceList: ({ core: { conferences } }) => conferences.get(() => {}),
+  CIMSession: ({ core: { conversations } }) =>
+    conversations.add().IMs.send(Object.assign(new CIM(), { message: onPhone(), to: 'cy@example.com' })),
+  CMessageList: ({ core: { messages }, userId }) => {
+    messages.send(onPhone(), userId);
+    messages.getMore();
+  },
+  CParticipantManager: ({ root: { participantManager }, userId }) =>
+    participantManager.getParticipant({ userid: userId, phoneNumber: onPhone() }, 'r1', () => {}),
+};
+
+test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
+  [
+    'logs in after him',
+    ({ root }) => {
+      root.connectManager.logout();
+      root.connectManager.login('bo', 'pw', false, undefined, PRIVATE);
+    },
+  ],
+  [
+    'signs on where his web services still answer',
+    ({ root, company }) => {
+      const id = company.web.openSession('bo');
+      root.connectManager.loginWithSessionID('bo@R', id, undefined, PRIVATE);
+    },
+  ],
+])('nothing of a user is left once somebody else %s', { timeout: 60_000 }, async (_name, signIn) => {
+  const marked = new Company();
+  const { email } = marked.people.hire(`al${atCompany()}`, { officePhone: atCompany() });
+  marked.conferences.add({ owner: email, subject: atCompany() });
+  marked.web.soap('ZukMessaging', 'getMessages', [el('messages', { msgId: atCompany() })]);
+  serveHistory(marked.web, [{ id: atCompany(), date: '2026-03-01T10:00:00Z' }]);
+  const stopMarking = markAnswers(marked);
+  const phone = await startMiddleware({ company: marked });
+  const { root, host } = phone;
+  const core = root.getProtectedObject('core') as CCoreLibrary;
+  const marks = () => {
+    // What the test itself remembers.
+    vi.clearAllMocks();
+    for (const list of [host.notices, marked.requests, marked.session.commands]) list.length = 0;
+    return marksInMemory();
+  };
+  const fill = () => {
+    for (const step of Object.values(FILL)) step({ root, core, userId: email.replace(atCompany(), onPhone()) });
+  };
+  acceptServers(root);
+  await logIn(root, `al${onPhone()}`);
+  fill();
+  await seconds(60);
+  const before = await marks();
+  expect(Object.keys(FILL).filter((keeper) => !before.some((mark) => mark.includes(keeper)))).toEqual([]);
+
+  marked.session.push('EndSession', 'kicked');
+  await seconds(1);
+  // The answers come while somebody else signs in.
+  const handle = marked.handle.bind(marked);
+  marked.handle = (...request) => void setTimeout(() => handle(...request), 1000);
+  fill();
+  signIn(phone);
+  await seconds(0.5);
+  marked.handle = handle;
+  await seconds(1);
+  stopMarking();
+  await seconds(600);
+  expect(root.connectManager.isQadConnected()).toBe(true);
+  expect(core.server.settings.username).toBe('bo@example.com');
+  // The log masks the latest session ids and keeps its label, and the store knows which tables there are.
+  const isKnown = /fws-\d+-|CQORLogger\.#sessionId|^QOR_\w+Table_/;
+  expect((await marks()).filter((mark) => !isKnown.test(mark))).toEqual([]);
 });

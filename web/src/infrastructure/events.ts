@@ -48,6 +48,9 @@ interface Level {
   ended: number;
 }
 
+/** What is left of a subscription as long as its level keeps the place. */
+const ENDED: Partial<Subscription> = { thisObj: undefined, callback: () => true, filter: undefined, active: false };
+
 const HIGHEST = 1;
 const USUAL = 5;
 const LOWEST = 9;
@@ -145,7 +148,7 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
     if (!subscription || !levels.includes(subscription.level)) return;
     const { level, thisObj } = subscription;
     this.#subscriptions.delete(subscription.id);
-    subscription.active = false;
+    Object.assign(subscription, ENDED);
     level.ended++;
     if (level.ended * 2 > level.subscriptions.length) {
       level.subscriptions = level.subscriptions.filter(({ active }) => active);
