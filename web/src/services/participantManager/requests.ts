@@ -1,4 +1,8 @@
+import type { CParticipantManager } from '.';
 import type { ParticipantInfo, ParticipantJson } from './participant';
+
+/** Stands before a presence query's request id in that of the completion made for it. */
+export const PRESENCEWITHCOMPLETEUSER_REQUESTNAME = 'QOR_MDW_getCollaborationPresence_With_completingUser_';
 
 /** The keys by which the server's event finds the request that it answers. */
 interface PartyKeys {
@@ -16,6 +20,18 @@ export interface PresenceAnswer {
 }
 export type PresenceCallback = (answer: PresenceAnswer) => void;
 
+/** Tells everybody who waits for this presence: whoever asked first, and those who have joined him. */
+export function answerPresence(
+  manager: CParticipantManager,
+  { requestId, addInfos: { callback, joined } }: PresenceRequest,
+  { participant, presence, qadPresenceSimple }: Omit<PresenceAnswer, 'requestId'>,
+): void {
+  const told = { participant, presence, ...(qadPresenceSimple !== undefined && { qadPresenceSimple }) };
+  if (callback) callback({ requestId, ...told });
+  else manager.announce('onParticipantMgr_collaborationPresence', [{ requestId, participant, presence }]);
+  for (const [joinedId, joinedCallback] of joined) joinedCallback({ requestId: joinedId, ...told });
+}
+
 interface FavouriteRequest<N> {
   readonly requestId: string;
   readonly apiName: N;
@@ -23,7 +39,7 @@ interface FavouriteRequest<N> {
   readonly addInfos: { participant: PartyKeys };
 }
 
-interface PresenceRequest {
+export interface PresenceRequest {
   readonly requestId: string;
   readonly apiName: 'getCollaborationPresence';
   readonly apiParams: { readonly participantInfo: ParticipantInfo };
