@@ -473,6 +473,8 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   #endLogout(): void {
     this.#connection.logout.ask();
     this.#forgetCredentials();
+    // A configuration that came now would start the softphone again.
+    this.root.startedManager('localSipManager')?.fetch.begin();
     const stop = () => {
       if (this.#webServices.isInUse) this.#webServices.stop();
     };

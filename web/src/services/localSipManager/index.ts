@@ -82,9 +82,13 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   }
 
   protected override forgetUser(): void {
+    // A softphone that nobody here has configured may have outlived the page, and be in a call.
+    const isConfigured = !!(this.sipConfig || this.localDeviceNumber);
+    this.fetch.begin();
+    this.sipConfig = undefined;
+    if (!isConfigured) return;
     this.root.startedManager('nativeInterface')?.stopLocalStackSip();
     this.#forgetRegistration();
-    this.sipConfig = undefined;
   }
 
   /** A host that registers no softphone may take the commands on its general object. */

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { seconds, startMiddleware, startSignedIn } from '../../../../dev/middlewareTesting';
 import { type Content, TestSoftphone } from '../../../../dev/softphone';
+import { RecordingHost } from '../../../../dev/testing';
 import type { CLocalSipManager } from '.';
 
 async function start() {
@@ -137,6 +138,14 @@ test('the registration follows the host, and ends silently with the softphone', 
     2,
   ]);
   expect(events()).toEqual([]);
+});
+
+test('a softphone that has outlived the page keeps its call when the user signs in again', async () => {
+  const host = new RecordingHost();
+  const stopLocalStackSip = vi.fn();
+  host.register('nativeApplication', { stopLocalStackSip });
+  await startSignedIn({ host });
+  expect(stopLocalStackSip).not.toHaveBeenCalled();
 });
 
 test('a host without a softphone of its own takes the commands on its general object', async () => {

@@ -128,7 +128,7 @@ test('the stored copy serves also where nobody can tell the addresses', async ()
 });
 
 test('a download that nobody waits for any more changes nothing', async () => {
-  const { manager, told } = await start();
+  const { manager, told, root } = await start();
   told();
   const urls = { privateUrl: `https://${PRIVATE}/DM` };
   for (const end of [
@@ -143,6 +143,10 @@ test('a download that nobody waits for any more changes nothing', async () => {
     // The last one's own file is missing, and the stored copy serves.
     expect(told()).toEqual(manager.localDeviceNumber ? [LOADED] : []);
   }
+  manager.retreiveDeviceManagement(urls, '6000');
+  root.connectManager.logout();
+  await seconds(1);
+  expect(told()).toEqual([]);
 });
 
 test('from outside the file comes through the gate, with its credentials', async () => {
