@@ -23,8 +23,11 @@ export interface OperationOptions {
   answer?: unknown;
   /** Its error records name the operation, by this text where one is given, and its parameters. */
   called?: true | string;
-  /** A caller who gives no `requestId` gets one made: QOR_MDW_, the operation's name, _ and the time in milliseconds. */
-  makesRequestId?: true;
+  /**
+   * A caller who gives no `requestId` gets one made: QOR_MDW_, the operation's name or the text that is given here, _ and
+   * the time in milliseconds.
+   */
+  makesRequestId?: true | string;
   /** What the log line says in front of the failure's message, in place of "!!! CATCH ERROR in <class>::<operation> : ". */
   text?: string;
   /** The operation's name, where it isn't the method's. */

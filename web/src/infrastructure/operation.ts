@@ -108,9 +108,10 @@ function framed<T extends object, A extends unknown[], R>(
   const at = names.indexOf('requestId');
   function frame(this: T, ...args: A): R {
     let given: unknown[] = args;
-    if (options.makesRequestId && !args[at]) {
+    const { makesRequestId } = options;
+    if (makesRequestId && !args[at]) {
       given = [...args];
-      args[at] = `QOR_MDW_${name}_${freshTime()}`;
+      args[at] = `QOR_MDW_${makesRequestId === true ? name : makesRequestId}_${freshTime()}`;
     }
     const requestId = at < 0 ? undefined : (args[at] as string | undefined);
     return run(

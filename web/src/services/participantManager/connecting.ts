@@ -6,10 +6,10 @@ const RULE_REQUEST = 'CParticipantManager::onConnectionMgr_ConnectSuccess : getD
 /** Keeping in step with the connection. */
 export class Connecting extends ManagerPart<CParticipantManager> {
   override start(): void {
-    this.manager.followConnection(() => this.#load(), undefined, { report: 'event' });
+    this.manager.followConnection(({ isReconnect }) => this.#load(isReconnect), undefined, { report: 'event' });
   }
 
-  #load(): void {
+  #load(isReconnect: boolean): void {
     const { manager } = this;
     const { root, library, localParticipant } = manager;
     const { zukProtocol } = library;
@@ -29,5 +29,6 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     manager.announce('onParticipantMgr_localParticipantDevicesLoaded', [{ devicesLoaded: true }]);
     library.buddies.removeUnknownFavouriteFromFavouritesLocalStorage();
     if (root.startedManager('managerAssistantManager')) localParticipant.getManagerAssistantRole();
+    if (isReconnect) manager.reloadSubcribePresenceRequest();
   }
 }

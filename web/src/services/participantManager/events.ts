@@ -22,13 +22,23 @@ interface Matched {
   sendUpdateEvent: boolean;
 }
 
-interface Presences {
-  presence: { telephony: string; im: string };
+/** Whether somebody can be called, and whether he can be written to. */
+export interface Presences {
+  presence: { telephony?: string; im?: string };
 }
 
-interface PresenceError {
+export interface PresenceError {
   resultCode: string;
   comment: string;
+}
+
+/** What the web services have answered about somebody, or about several people. */
+export interface PresenceTold {
+  participantRequested?: ParticipantInfo;
+  participantsRequested?: ParticipantInfo[];
+  presencesInfo?: Presences;
+  error?: PresenceError;
+  requestId?: string;
 }
 
 interface AvatarChange {
@@ -48,25 +58,8 @@ export const EVENTS = {
   /** Without a contact the one that was known has gone. */
   onParticipantMgr_nativeUserUpdate: event<[Matched & { nativeUser?: CNativeUser }]>(),
   onParticipantMgr_nativeUserUpdateWithSharedNumber: event<[Matched & { sharedNativeUserList: CNativeUser[] }]>(),
-  onParticipantMgr_participantPresence:
-    event<
-      [{ participantRequested?: ParticipantInfo; presencesInfo?: Presences; error?: PresenceError; requestId?: string }]
-    >(),
-  onParticipantMgr_participantsPresence:
-    event<
-      [
-        {
-          participantsInfo: {
-            participantRequested?: ParticipantInfo;
-            participantsRequested?: ParticipantInfo[];
-            presencesInfo?: Presences;
-            error?: PresenceError;
-            requestId?: string;
-          }[];
-          requestId?: string;
-        },
-      ]
-    >(),
+  onParticipantMgr_participantPresence: event<[PresenceTold]>(),
+  onParticipantMgr_participantsPresence: event<[{ participantsInfo: PresenceTold[]; requestId?: string }]>(),
   onParticipantMgr_collaborationPresence: event<[PresenceAnswer]>(),
   onParticipantMgr_localParticipantChange:
     event<[{ localParticipant: LocalParticipantJson | undefined; requestId?: string }]>(),
