@@ -1,5 +1,6 @@
 import { CompanyServer } from '.';
 import { Conversations } from './conversations';
+import { Assistants } from './services/assistants';
 import { serveBuddies } from './services/buddies';
 import { serveCallCommands } from './services/callCommands';
 import { Calls } from './services/calls';
@@ -49,6 +50,7 @@ export class Company extends CompanyServer {
   readonly conversations: Conversations;
   readonly calls: Calls;
   readonly groups: Groups;
+  readonly assistants: Assistants;
   readonly conferences = new Conferences(this);
   /** Lets guests into the one conference. */
   accessCode = '912345';
@@ -60,7 +62,8 @@ export class Company extends CompanyServer {
     this.web = new WebServices(this, options);
     this.session = new SessionServer(this);
     for (const serve of WEB_SERVICES) serve(this.web);
-    serveContacts(this.web, this.session);
+    this.assistants = new Assistants(this.session);
+    serveContacts(this.web, this.session, this.assistants);
     // Nobody has called yet.
     serveHistory(this.web, []);
 

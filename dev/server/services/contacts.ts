@@ -3,6 +3,7 @@ import { el } from '../../../web/src/infrastructure/xmlWriter';
 import { BO, type Profile } from '../people';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type WebServices } from '../webServices';
+import { Assistants, serveAssistants } from './assistants';
 import { serveContactLists } from './contactLists';
 
 /** Which of a person's identifiers a contact is named by. */
@@ -14,11 +15,15 @@ const ID_TYPES: Readonly<Record<string, keyof Profile>> = {
 };
 
 /** Numbers, and the small services around a user's contacts. */
-export function serveContacts(services: WebServices, session?: SessionServer): void {
+export function serveContacts(
+  services: WebServices,
+  session?: SessionServer,
+  assistants = new Assistants().set('al', 'bo'),
+): void {
   serveNumbers(services);
   serveCallBackRequests(services);
   serveContactLists(services, session);
-  serveAssistants(services);
+  serveAssistants(services, assistants);
   services.soap('ZukEventSummary', 'getEventSummary', {
     missedCallsNb: '2',
     voiceMessagesNb: '1',
@@ -92,30 +97,6 @@ function serveCallBackRequests(services: WebServices): void {
   });
   serve('deleteAllCallBackRequests', () => {
     requests = [];
-    return undefined;
-  });
-}
-
-/** "al" is a manager, "bo" his only assistant. */
-function serveAssistants(services: WebServices): void {
-  let filteringLevel = 'NO_FILTER';
-  const serve = (action: string, answer: Parameters<WebServices['soap']>[2]) =>
-    services.soap('ZukManagerAssistant', action, answer);
-  serve('getAssistants', ({ body }) => (text('manager')(body) === 'al' ? { assistant: 'bo' } : undefined));
-  serve('getManagers', ({ body }) => (text('assistant')(body) === 'bo' ? { manager: 'al' } : undefined));
-  serve('getNotificationContexts', ({ body }) => [
-    el('context', [
-      el('manager', text('manager')(body)),
-      el('assistant', 'bo'),
-      el('callRef', 'c1'),
-      el('canBePickedUp', 'true'),
-      el('participant', { participantId: 'p1', login: 'cy', hidden: 'TRUE' }),
-      el('tag', { name: 'subject', value: 'x' }),
-    ]),
-  ]);
-  serve('getFilteringLevel', () => ({ filteringLevel }));
-  serve('setFilteringLevel', ({ body }) => {
-    filteringLevel = text('filteringLevel')(body);
     return undefined;
   });
 }

@@ -11,13 +11,14 @@ import { CDirectorySearchManager } from './directorySearchManager';
 import { CHuntingGroupManager } from './huntingGroupManager';
 import { CLocalSipManager } from './localSipManager';
 import { pyxSoftphone } from './localSipManager/devices';
+import { CManagerAssistantManager } from './managerAssistantManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
 import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import type { CommunicationManager, HistoryManager, ManagerAssistantManager, RoutingManager } from './standIns';
+import type { CommunicationManager, HistoryManager, RoutingManager } from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
 import { CWebRTCManager } from './webRTCManager';
@@ -50,6 +51,7 @@ const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
   contactListManager: (root, library) => new CContactListManager(root, library),
+  managerAssistantManager: (root, library) => new CManagerAssistantManager(root, library),
   huntingGroupManager: (root, library) => new CHuntingGroupManager(root, library),
   socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
   webRTCManager: (root, library) => new CWebRTCManager(root, library),
@@ -108,7 +110,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   localSipManager!: CLocalSipManager | MockManager;
   presentationManager!: MockManager;
   supervisionManager!: MockManager;
-  managerAssistantManager!: ManagerAssistantManager | MockManager;
+  managerAssistantManager!: CManagerAssistantManager | MockManager;
   contactListManager!: CContactListManager | MockManager;
   huntingGroupManager!: CHuntingGroupManager | MockManager;
   socialNetworksManager!: CSocialNetworksManager | MockManager;

@@ -25,10 +25,3 @@ export interface HistoryManager {
   setStorageTableNameOfHistoryIM(server: string | undefined, user: string | undefined): void;
   purgeLocalStorageHistoryIM(): void;
 }
-
-export interface ManagerAssistantManager {
-  init(): void;
-  /** The signed-in user has these assistants, or these managers. */
-  handleManagerData(assistants: readonly string[]): void;
-  handleAssistantData(managers: readonly string[]): void;
-}

@@ -1,0 +1,139 @@
+import { clear } from '../../infrastructure/data';
+import type { JebEvents } from '../../infrastructure/jebEvents';
+import { ManagerPart } from '../managerParts';
+import type { ParticipantJson } from '../participantManager';
+import type { CManagerAssistantManager } from '.';
+import { bareLogin, SERVICE } from './service';
+
+const CHANGED = 'onMAFilteringLevelChanged';
+type LevelChange = JebEvents[typeof CHANGED][0];
+
+/** A pair with this level may be none any more. */
+const NO_FILTER = 'NO_FILTER';
+
+/** The lists are read again at the next connection. */
+const REQUEST = { service: SERVICE, isRepeated: true };
+
+interface Change {
+  readonly managerLogin: string;
+  readonly assistantLogin: string;
+  readonly told: { manager?: ParticipantJson; assistant?: ParticipantJson; filteringLevel: string };
+}
+
+/** Following what the server tells of filtering levels, from which the user's role and his managers or assistants follow. */
+export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
+  override start(): void {
+    const { manager } = this;
+    const take = manager.handler(CHANGED, (event: LevelChange) => this.#take(event));
+    manager.library.jebEvents.subscribe(manager, CHANGED, take);
+  }
+
+  #take(event: LevelChange): void {
+    const { manager } = this;
+    const { participantManager } = manager.root;
+    const { managerLogin, assistantLogin, filteringLevel } = event;
+    const role = manager.isOwn(assistantLogin) ? 'ASSISTANT' : manager.isOwn(managerLogin) ? 'MANAGER' : 'NONE';
+    if (role === 'NONE') {
+      participantManager.updateManagerAssistantRoleForLocalParticipant(role);
+      return;
+    }
+    const people = [manager.find(managerLogin), manager.find(assistantLogin)];
+    const again = () => void manager.library.jebEvents.dispatch(CHANGED, [event]);
+    if (manager.isWaitingFor(people, event, again)) return;
+    if (participantManager.localParticipant.managerAssistantRole === 'NONE') {
+      clear(manager.managersList);
+      clear(manager.assistantsList);
+      participantManager.updateManagerAssistantRoleForLocalParticipant(role);
+    }
+    const change = {
+      managerLogin: bareLogin(managerLogin),
+      assistantLogin: bareLogin(assistantLogin),
+      told: { manager: manager.serialize(people[0]), assistant: manager.serialize(people[1]), filteringLevel },
+    };
+    if (participantManager.localParticipant.managerAssistantRole === 'ASSISTANT') this.#takeAsAssistant(change);
+    else this.#takeAsManager(change);
+  }
+
+  #takeAsAssistant({ managerLogin, told }: Change): void {
+    const { manager } = this;
+    const { managersList } = manager;
+    if (managersList[managerLogin]) {
+      if (told.filteringLevel === NO_FILTER) this.#checkManagers(managerLogin, told);
+      else this.#tellLevel(told);
+      return;
+    }
+    managersList[managerLogin] = told.manager?.userid;
+    manager.announce('onManagerAssistantMgr_managerAdded', [{ manager: told.manager }]);
+    const managers = Object.keys(managersList).map((login) => manager.serialize(manager.find(login)) ?? null);
+    manager.announce('onManagerAssistantMgr_managersListUpdated', [{ managers, assistant: told.assistant }]);
+    this.#tellLevel(told);
+  }
+
+  #takeAsManager({ assistantLogin, told }: Change): void {
+    const { manager } = this;
+    const { assistantsList } = manager;
+    if (assistantsList[assistantLogin]) {
+      if (told.filteringLevel === NO_FILTER) this.#checkAssistants(assistantLogin, told);
+      else this.#tellLevel(told);
+      return;
+    }
+    // A manager has one assistant: the newest.
+    clear(assistantsList);
+    assistantsList[assistantLogin] = told.assistant?.userid;
+    manager.announce('onManagerAssistantMgr_assistantAdded', [{ assistants: told.assistant }]);
+    const assistants = [told.assistant ?? null];
+    manager.announce('onManagerAssistantMgr_assistantsListUpdated', [{ assistants, manager: told.manager }]);
+    this.#tellLevel(told);
+  }
+
+  /** Asks whether the manager is one still. */
+  #checkManagers(managerLogin: string, told: Change['told']): void {
+    const { manager } = this;
+    const { managersList, library, root } = manager;
+    const answered = manager.answered(
+      { ...REQUEST, operation: 'getManagers', calledApi: 'getManagers' },
+      (managers: string[]) => {
+        if (managers.some((login) => bareLogin(login) === managerLogin)) {
+          this.#tellLevel(told);
+          return;
+        }
+        delete managersList[managerLogin];
+        manager.announce('onManagerAssistantMgr_managerDeleted', [{ manager: told.manager }]);
+        if (managers.length) {
+          manager.handleAssistantData(managers);
+          return;
+        }
+        clear(managersList);
+        const list = { managers: [], assistant: manager.serialize(manager.own) };
+        manager.announce('onManagerAssistantMgr_managersListUpdated', [list]);
+        root.participantManager.updateManagerAssistantRoleForLocalParticipant('NONE');
+      },
+    );
+    library.zukProtocol.getManagers(manager.ownLogin, answered);
+  }
+
+  /** Asks whether there is an assistant still. */
+  #checkAssistants(assistantLogin: string, told: Change['told']): void {
+    const { manager } = this;
+    const { assistantsList, library, root } = manager;
+    const answered = manager.answered(
+      { ...REQUEST, operation: 'getAssistants', calledApi: 'getAssistants' },
+      (assistants: string[]) => {
+        if (assistants.length) {
+          this.#tellLevel(told);
+          return;
+        }
+        delete assistantsList[assistantLogin];
+        manager.announce('onManagerAssistantMgr_assistantDeleted', [{ assistant: told.assistant }]);
+        const list = { assistants: [], manager: manager.serialize(manager.own) };
+        manager.announce('onManagerAssistantMgr_assistantsListUpdated', [list]);
+        root.participantManager.updateManagerAssistantRoleForLocalParticipant('NONE');
+      },
+    );
+    library.zukProtocol.getAssistants(manager.ownLogin, answered);
+  }
+
+  #tellLevel(told: Change['told']): void {
+    this.manager.announce('onManagerAssistantMgr_filteringLevelUpdated', [told]);
+  }
+}
