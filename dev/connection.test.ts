@@ -641,13 +641,13 @@ test('a logout that gives the phone back waits for it, but neither for ever nor 
   const give = { init() {}, pleaseStopNomadic_sipMode: vi.fn() };
   const routingManager = Object.assign(new CEventDispatcher(routes), give);
   const connectManager = await startFrontEnd('ui_qt', {
-    routingManager,
     communicationManager: {
       init() {},
       releaseAllLocalSipCommunicationsAndPresentations() {},
       isNomadic_sipModeCurrentlyUsed: () => true,
     },
   });
+  Object.assign(connectManager.root, { routingManager });
   const logInAgain = async () => {
     connectManager.login('al', 'pw', false, undefined, PRIVATE);
     await seconds(1);

@@ -39,6 +39,8 @@ export interface FrontEnd {
   readonly startsWithBothChannels?: boolean;
   /** Its user may have moved his phone to the computer, which a logout gives back. */
   readonly movesPhone?: boolean;
+  /** Its user's calls may ring at the computer: it asks the server how. */
+  readonly asksComputerMode?: true;
   /** The language when neither address nor account names one. */
   readonly defaultLanguage?: string;
   /** Pictures are where the servers say that they lie. */
@@ -101,6 +103,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     sipStack: 'byDevice',
     asksForCertificates: true,
     movesPhone: true,
+    asksComputerMode: true,
     videoCalls: 'with windows',
     addressBook: 'desktop',
   },
@@ -190,6 +193,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     sipStack: 'always',
     restSession: 'always',
     testsLogin: true,
+    asksComputerMode: true,
     directSoftphone: true,
   },
   ui_test_web: { ...COMMON, hidesSubscriberFailures: false, unitTest: true, startsWithBothChannels: true },

@@ -41,6 +41,8 @@ export interface ServiceRequest extends ErrorDetails {
   readonly isRepeated?: boolean;
   /** What else a failure brings, before its record goes out. */
   readonly failed?: (error: ServiceError) => void;
+  /** Says more in that record, where the service tells more. */
+  readonly explain?: (report: CZUKError, error: ServiceError) => void;
 }
 
 interface Following {
@@ -189,10 +191,12 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   }
 
   /** Reports why a web service has failed. */
-  reportService(error: ServiceError, { service, operation, isRepeated, failed, ...details }: ServiceRequest): void {
+  reportService(error: ServiceError, request: ServiceRequest): void {
+    const { service, operation, isRepeated, failed, explain, ...details } = request;
     failed?.(error);
     const { resultCode, comment } = error;
     const report = CZUKError.getNewInstance(resultCode, comment, service, operation ?? currentCall()?.name);
+    explain?.(report, error);
     if (isRepeated && isCutShort(error)) this.note(report, details);
     else this.report(report, details);
   }

@@ -14,7 +14,7 @@ import type { CManager } from './manager';
  */
 
 // biome-ignore lint/suspicious/noExplicitAny: whatever events the manager has
-type AnyManager = CManager<any>;
+export type AnyManager = CManager<any>;
 
 /** One idea of a large manager. It reports and logs as its manager does. The manager is still being built when a part is. */
 export abstract class ManagerPart<M extends AnyManager = AnyManager> {

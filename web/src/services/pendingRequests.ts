@@ -2,7 +2,7 @@ import { deepCopy, equals } from '../infrastructure/data';
 import { logger } from '../infrastructure/logging';
 import { guard } from '../infrastructure/operation';
 import { CTimeOutError } from './errorsHandler';
-import type { CManager } from './manager';
+import type { AnyManager } from './managerParts';
 
 /** An operation that waits for an event of the server. */
 export interface PendingRequest {
@@ -31,13 +31,11 @@ const USUAL_DELAY = 10_000;
  * answer or by its time-out, which is reported unless something better can be done.
  */
 export class PendingRequests<R extends PendingRequest = PendingRequest> {
-  // biome-ignore lint/suspicious/noExplicitAny: whatever events the manager has
-  readonly #manager: CManager<any>;
+  readonly #manager: AnyManager;
   /** By request id, in the order in which they were filed. */
   readonly #waits = new Map<string, Wait<R>>();
 
-  // biome-ignore lint/suspicious/noExplicitAny: as above
-  constructor(manager: CManager<any>) {
+  constructor(manager: AnyManager) {
     this.#manager = manager;
   }
 
@@ -58,12 +56,15 @@ export class PendingRequests<R extends PendingRequest = PendingRequest> {
     return this.#waits.get(requestId)?.request;
   }
 
+  /** The requests of this operation, in the order in which they were filed. */
+  all<N extends R['apiName']>(apiName: N): Named<R, N>[] {
+    const requests = Array.from(this.#waits.values(), ({ request }) => request);
+    return requests.filter((request): request is Named<R, N> => request.apiName === apiName);
+  }
+
   /** The first request of this operation that passes the test. */
   find<N extends R['apiName']>(apiName: N, test: (request: Named<R, N>) => boolean): Named<R, N> | undefined {
-    for (const { request } of this.#waits.values()) {
-      if (request.apiName === apiName && test(request as Named<R, N>)) return request as Named<R, N>;
-    }
-    return undefined;
+    return this.all(apiName).find(test);
   }
 
   /** The first request of this operation that was made with the same arguments. */

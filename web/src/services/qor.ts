@@ -17,8 +17,9 @@ import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
 import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
+import { CRoutingManager } from './routingManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import type { CommunicationManager, HistoryManager, RoutingManager } from './standIns';
+import type { CommunicationManager, HistoryManager } from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
 import { CWebRTCManager } from './webRTCManager';
@@ -48,6 +49,7 @@ type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => objec
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {
   directorySearchManager: (root, library) => new CDirectorySearchManager(root, library),
+  routingManager: (root, library) => new CRoutingManager(root, library),
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
   contactListManager: (root, library) => new CContactListManager(root, library),
@@ -102,7 +104,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   directorySearchManager!: CDirectorySearchManager | MockManager;
   communicationManager!: CommunicationManager | MockManager;
   messagingManager!: MockManager;
-  routingManager!: RoutingManager | MockManager;
+  routingManager!: CRoutingManager | MockManager;
   meetingManager!: MockManager;
   historyManager!: HistoryManager | MockManager;
   sharingManager!: MockManager;

@@ -1,5 +1,3 @@
-import { type CEventDispatcher, event } from '../infrastructure/events';
-
 /** Stand-ins for managers that aren't built yet. Each offers what is asked of it so far, and goes when the real one comes. */
 
 export interface CommunicationManager {
@@ -9,15 +7,6 @@ export interface CommunicationManager {
   /** Of a session of the softphone. */
   getSipContext(sessionId: string): { readonly state: string } | null | undefined;
   isThereConferenceJoinedOnSIP_VIDEO_SpecificDevice(): boolean;
-}
-
-const ROUTING_EVENTS = { onRoutingMgr_SetRoutesSuccess: event(), onRoutingMgr_SetRoutesError: event() };
-
-export interface RoutingManager extends CEventDispatcher<typeof ROUTING_EVENTS> {
-  init(): void;
-  getPersonalComputerMode(): string;
-  isComputerRoutingModeSelected(): boolean;
-  pleaseStopNomadic_sipMode(): void;
 }
 
 export interface HistoryManager {

@@ -10,7 +10,7 @@ import { decodeXml } from '../xmlWriter';
  * Where the user's calls ring and where they go next. The records that come from XML have all members but those said to
  * be missing there; the ones from JSON have what the server gives.
  */
-export interface RoutingState {
+export interface RoutingState extends PyxRouting {
   appliedProfile?: ProfileSummary;
   activableProfile: ProfileSummary[];
   currentDeviceId?: string;
@@ -21,6 +21,14 @@ export interface RoutingState {
   advancedRoute?: string[];
 }
 
+/** What the server doesn't tell of users whose phone is on a PYX call server: the routing manager adds it. */
+export interface PyxRouting {
+  /** The user may choose whether his mobile rings too. */
+  dualRingManageable?: boolean;
+  dualRing?: boolean;
+  callFromMobile?: boolean;
+}
+
 export interface ProfileSummary {
   id: string;
   name?: string;
@@ -29,7 +37,7 @@ export interface ProfileSummary {
 }
 
 /** Routes kept under a name, to be applied later. */
-export interface Profile extends ProfileSummary {
+export interface Profile extends ProfileSummary, PyxRouting {
   activable?: boolean;
   removable?: boolean;
   renameable?: boolean;
@@ -54,6 +62,8 @@ export interface Destination {
   number?: string;
   acceptable?: boolean;
   selected?: boolean;
+  /** As the server gave the number, where the canonical form has taken its place. */
+  dialableNumber?: string;
   /** The person whose number it is. */
   information?: UserInformation;
 }
@@ -106,8 +116,8 @@ export function handOverCapabilities(callback?: CapabilitiesCallback): Done<Rout
 }
 
 /** The destinations that a caller's route really has. */
-export function destinationsOf(route: Route): Destination[] {
-  return route.destination?.filter(isRecord) ?? [];
+export function destinationsOf(route: Route | undefined): Destination[] {
+  return route?.destination?.filter(isRecord) ?? [];
 }
 
 function xmlReaders({ text, flag, first, list, optional }: typeof asWritten, decode = (name: string) => name) {

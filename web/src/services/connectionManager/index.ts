@@ -11,7 +11,7 @@ import { EVENTS } from '../connectionEvents';
 import { CBADParameterError, type CErrorInterface, CQADError, CZUKError } from '../errorsHandler';
 import { CManager } from '../manager';
 import type { CQOR } from '../qor';
-import type { RoutingManager } from '../standIns';
+import type { CRoutingManager } from '../routingManager';
 import { Connection } from './connection';
 import { deleteAllCookies, deleteBrowserCookies, getDomainOfCookies } from './cookies';
 import type { Who } from './lastLogin';
@@ -450,7 +450,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   }
 
   /** The logout goes on with the routing manager's answer, or without one after a while. */
-  #givePhoneBack(routing: RoutingManager): void {
+  #givePhoneBack(routing: CRoutingManager): void {
     const events = ['onRoutingMgr_SetRoutesSuccess', 'onRoutingMgr_SetRoutesError'] as const;
     const finish = () => {
       this.#finishLogout = undefined;
@@ -463,7 +463,6 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
       return true;
     };
     const timer = setTimeout(finish, LONGEST_ROUTING_ANSWER);
-    routing.unsubscribeAll(true);
     const ids = events.map((event) => routing.subscribe(this, event, finish));
     this.#finishLogout = finish;
     routing.pleaseStopNomadic_sipMode();

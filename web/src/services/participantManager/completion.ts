@@ -4,10 +4,10 @@ import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
 import { ManagerPart } from '../managerParts';
+import { askCanonical, askDialable } from '../numbers';
 import type { CParticipantManager } from '.';
 import { applyProfile, isCompanyUser } from './contactProfiles';
 import { type Identity, type IdentityKind, userIdKey } from './keys';
-import { askCanonical, askDialable } from './numbers';
 import { CParticipant } from './participant';
 import type { Found } from './resolution';
 

@@ -3,6 +3,7 @@ import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
 import type { CStorage, OnStorageError, Rows } from '../../infrastructure/storage';
 import { ManagerPart } from '../managerParts';
+import { askDialable } from '../numbers';
 import type { CParticipantManager } from '.';
 import {
   isAnonymousParticipant,
@@ -11,7 +12,6 @@ import {
   updatePhoneNumberWithUseridNumberIfNoPhone,
 } from './identity';
 import { isGuestAddress, userIdKey } from './keys';
-import { askDialable } from './numbers';
 import { CParticipant, type ParticipantInfo } from './participant';
 
 /**

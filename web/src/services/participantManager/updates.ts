@@ -4,10 +4,10 @@ import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { PHONE_MARK } from '../../infrastructure/texts';
 import { ManagerPart } from '../managerParts';
+import { askCanonical } from '../numbers';
 import type { CParticipantManager } from '.';
 import { isPhoneNumber } from './identity';
 import type { IdentityKind } from './keys';
-import { askCanonical } from './numbers';
 import { CParticipant, noImCapabilities, type ParticipantInfo } from './participant';
 
 const KEYS = { phoneNumber: 'phoneNumber', userid: 'userid', loginName: 'login' } as const;

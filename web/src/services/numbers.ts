@@ -1,24 +1,25 @@
-import { logger } from '../../infrastructure/logging';
-import { continued } from '../../infrastructure/operation';
-import type { NumberAnswer } from '../hostServices';
-import type { CNativeInterface } from '../nativeInterface';
-import type { CParticipantManager } from '.';
+import { logger } from '../infrastructure/logging';
+import { continued } from '../infrastructure/operation';
+import type { ServiceError } from '../infrastructure/outcome';
+import type { NumberAnswer } from './hostServices';
+import type { AnyManager } from './managerParts';
+import type { CNativeInterface } from './nativeInterface';
 
-/** Gets the number's other form, or nothing when there is none. */
-export type Converted = (number?: string) => void;
+/** Gets the number's other form, or nothing when there is none, and the reason where one is given. */
+export type Converted = (number?: string, error?: ServiceError) => void;
 
 /** Asks for the form in which a number is dialled. The answer comes later, and only to the user who is signed in now. */
-export function askDialable(manager: CParticipantManager, number: string, step: Converted): void {
+export function askDialable(manager: AnyManager, number: string, step: Converted): void {
   ask(manager, 'Dialable', number, step, (numbering, answer) => numbering.makeDialable(number, answer));
 }
 
 /** Asks for the form in which numbers are kept, with the prefix that opens an outside line or without it. */
-export function askCanonical(manager: CParticipantManager, number: string, hasPrefix: boolean, step: Converted): void {
+export function askCanonical(manager: AnyManager, number: string, hasPrefix: boolean, step: Converted): void {
   ask(manager, 'Canonical', number, step, (numbering, answer) => numbering.makeCanonical(number, hasPrefix, answer));
 }
 
 function ask(
-  manager: CParticipantManager,
+  manager: AnyManager,
   form: string,
   number: string,
   step: Converted,
@@ -30,7 +31,7 @@ function ask(
       const reason = error ? `: ${JSON.stringify(error)}` : ` while asking ${form} Number for ${number}`;
       logger.warn(manager.logCategory, `${form} Number error${reason}`);
     }
-    step(isConverted ? converted : undefined);
+    step(isConverted ? converted : undefined, error as ServiceError | undefined);
   };
   const answer = manager.library.user.whileCurrent(continued(manager, answered));
   const numbering = manager.root.startedManager('nativeInterface');

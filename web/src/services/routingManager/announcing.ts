@@ -1,0 +1,123 @@
+import { continued } from '../../infrastructure/operation';
+import {
+  type Destination,
+  destinationsOf,
+  type Profile,
+  type Route,
+  type RoutingState,
+} from '../../infrastructure/records/routing';
+import { ManagerPart } from '../managerParts';
+import { askCanonical } from '../numbers';
+import type { CRoutingManager } from '.';
+import { serializeRoutingProfile, serializeRoutingState } from './records';
+
+/** By list of routes: the kinds of destination whose number the host shows. */
+const SHOWN = { presentationRoute: ['MOBILE', 'HOME', 'OTHER'], forwardRoute: ['USER'], overflowRoute: ['OTHER'] };
+
+/** Something to be told once all its numbers have been converted. */
+interface Announcement {
+  left: number;
+  readonly tell: () => void;
+}
+
+/** Telling the host of the user's routing, with its numbers in canonical form. */
+export class Announcing extends ManagerPart<CRoutingManager> {
+  /** By event, in the order in which the server has told of them: none goes out before an earlier one. */
+  readonly #waiting = new Map<string, Announcement[]>();
+
+  override forgetUser(): void {
+    this.#waiting.clear();
+  }
+
+  announceRoutingState(state: Partial<RoutingState>, requestId?: string): void {
+    const { presentationRoute, forwardRoute, overflowRoute } = state;
+    if (!presentationRoute && !forwardRoute && !overflowRoute) return;
+    const event = 'onRoutingMgr_StateChanged';
+    this.#convert(event, numbersOf(state), () => {
+      if (this.#isPyxUser) this.#takeOver(state, requestId);
+      const routingState = serializeRoutingState(state);
+      if (routingState) this.manager.announce(event, [{ routingState, ...(requestId && { requestId }) }]);
+    });
+  }
+
+  announceRoutingProfiles(received: Profile[], requestId?: string): void {
+    if (!received.length) return;
+    const event = 'onRoutingMgr_ProfilesChanged';
+    this.#convert(event, received.flatMap(numbersOf), () => {
+      const adapted = this.#isPyxUser ? this.manager.updateRoutingProfilesForPYX(received) : received;
+      const profiles = (adapted ?? received).flatMap((profile) => serializeRoutingProfile(profile) ?? []);
+      this.manager.announce(event, [{ profiles, ...(requestId && { requestId }) }]);
+    });
+  }
+
+  announceRoutingProfile(profile: Profile, requestId?: string): void {
+    const event = 'onRoutingMgr_GetRoutingProfile';
+    this.#convert(event, numbersOf(profile), () => {
+      const told = serializeRoutingProfile(profile);
+      if (told) this.manager.announce(event, [{ profiles: [told], requestId }]);
+    });
+  }
+
+  announceSavedProfile(
+    event: 'onRoutingMgr_CreateRoutingProfile' | 'onRoutingMgr_SetRoutingProfile',
+    saved: Profile | undefined,
+    requestId?: string,
+  ): void {
+    this.#convert(event, numbersOf(saved ?? {}), () => {
+      this.manager.announce(event, [{ requestId, profile: serializeRoutingProfile(saved) ?? {} }]);
+    });
+  }
+
+  /** What a PYX user's new state brings, before anybody hears of it. */
+  #takeOver(state: Partial<RoutingState>, requestId: string | undefined): void {
+    const { manager } = this;
+    manager.endStateWait();
+    manager.updateRoutingStateForPYX(state, requestId);
+    manager.stopSipAndMiniUAForNonNomadic(requestId);
+    manager.confirmNomadicMode();
+  }
+
+  get #isPyxUser(): boolean {
+    return this.manager.root.participantManager.localParticipant.isPyxUser();
+  }
+
+  /** Without a number to convert it is told at once, unless an earlier one still waits. */
+  #convert(event: string, destinations: Destination[], tell: () => void): void {
+    const announcement = { left: destinations.length, tell: continued(this, tell) };
+    const waiting = this.#waiting.get(event) ?? [];
+    this.#waiting.set(event, waiting);
+    waiting.push(announcement);
+    for (const destination of destinations) {
+      this.#makeCanonical(destination, () => {
+        announcement.left--;
+        this.#tellFinished(event);
+      });
+    }
+    this.#tellFinished(event);
+  }
+
+  #tellFinished(event: string): void {
+    while (this.#waiting.get(event)?.[0]?.left === 0) this.#waiting.get(event)?.shift()?.tell();
+  }
+
+  /** A number that can't be converted stays as the server has given it. */
+  #makeCanonical(destination: Destination, done: () => void): void {
+    const { number = '', information } = destination;
+    askCanonical(this.manager, number, true, (canonical) => {
+      if (canonical) {
+        destination.dialableNumber = number;
+        destination.number = canonical;
+        if (information?.phoneNumber) information.phoneNumber = canonical;
+      }
+      done();
+    });
+  }
+}
+
+/** The first one of each kind, in the first route of each list. */
+function numbersOf(routing: Partial<Record<keyof typeof SHOWN, Route[]>>): Destination[] {
+  return Object.entries(SHOWN).flatMap(([list, types]) => {
+    const destinations = destinationsOf(routing[list as keyof typeof SHOWN]?.[0]).filter(({ number }) => number);
+    return types.flatMap((wanted) => destinations.find(({ type }) => type === wanted) ?? []);
+  });
+}

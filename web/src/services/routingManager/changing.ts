@@ -1,0 +1,233 @@
+import { continued, operation } from '../../infrastructure/operation';
+import type { ServiceError } from '../../infrastructure/outcome';
+import { destinationsOf, type Route } from '../../infrastructure/records/routing';
+import { CCOMMONError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { CRoutingManager } from '.';
+import { compareCurrentForwardRoute, compareCurrentPresentationRoute } from './comparison';
+import { routingRequest } from './failures';
+import type { KnownRouting } from './knownRouting';
+import {
+  firstOf,
+  isPresentationRouteNomadic,
+  isSelected,
+  logRoute,
+  presentationRouteOnPersonalComputer,
+  updatePresentationRouteForPYX,
+  updatePresentationRouteIfSelectedForwardRoute,
+} from './routes';
+
+/** What the host asks for. What is missing stays as it is. */
+export interface RouteChange {
+  readonly presentationRoute?: Route;
+  readonly forwardRoute?: Route;
+  readonly currentDeviceId?: string;
+  readonly pCallFromMobile?: boolean;
+  readonly pDualRing?: boolean;
+}
+
+/** The change of a user whose calls come to the softphone for it: he hears of a failure, and may think better of it. */
+export interface SoftphoneStep {
+  /** The softphone isn't needed after all. */
+  readonly failed: () => void;
+  /** The server has refused these routes. Telling the host so is left to the step. */
+  readonly refused: (sent: RouteChange, tell: () => void) => void;
+}
+
+const NOT_CONNECTED =
+  'Cannot Accept a Routing Request, as MDW is not fully well connected to Korvane Server for the moment !';
+const NO_MOBILE =
+  'setRoutes()  request : Mobile device in presentation route is missing while an update dualring request is done!';
+
+/** Milliseconds until the state is read that the server should have told after a change. */
+const STATE_DELAY = 10_000;
+
+/** Changing where the user's calls ring and where they go next. */
+export class Changing extends ManagerPart<CRoutingManager> {
+  readonly #known: KnownRouting;
+  #stateWait: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(manager: CRoutingManager, known: KnownRouting) {
+    super(manager);
+    this.#known = known;
+  }
+
+  override forgetUser(): void {
+    this.endStateWait();
+  }
+
+  @operation({
+    names: ['presentationRoute', 'forwardRoute', 'currentDeviceId', 'requestId', 'pCallFromMobile', 'pDualRing'],
+    called: true,
+    makesRequestId: true,
+  })
+  setRoutes(
+    presentationRoute?: Route,
+    forwardRoute?: Route,
+    currentDeviceId?: string,
+    requestId = '',
+    pCallFromMobile?: boolean,
+    pDualRing?: boolean,
+  ): void {
+    const { manager } = this;
+    manager.logCall();
+    const { zukConnectionState, qadConnectionState } = manager.root.connectManager;
+    if (zukConnectionState !== 'loggedin' || qadConnectionState !== 'loggedin') {
+      const label = 'GLOBAL_ERROR_KORVANE_NOT_REACHABLE_FOR_THE_MOMENT';
+      manager.refuse(CCOMMONError.getNewInstance(), NOT_CONNECTED, { label });
+    }
+    const change = { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing };
+    if (manager.getPreparation(requestId)) manager.pendingApiRequests.complete(requestId);
+    if (!this.#isPyxUser || !this.#needsAnotherPhone(change, requestId)) this._setRoutes(change, requestId);
+  }
+
+  /** Prepares the phone that a PYX user's calls are to ring at: the change goes on once it is ready. Ends what he leaves. */
+  #needsAnotherPhone(change: RouteChange, requestId: string): boolean {
+    const { manager } = this;
+    const { localParticipant } = manager.root.participantManager;
+    const { presentationRoute } = change;
+    const current = this.#known.currentState.presentationRoute;
+    const toComputer = presentationRouteOnPersonalComputer(presentationRoute);
+    const isNomadic = isPresentationRouteNomadic(presentationRoute);
+    const isStarted = manager.getMiniUAState() === 'STARTED';
+    if (isNomadic) {
+      const isReady = isStarted && localParticipant.isTheMainDeviceInService();
+      if (localParticipant.isPyxDesksharingUser() && !isReady) {
+        const request = { deviceId: localParticipant.mainDevice, ...change };
+        manager.gotoPyxDesksharingNomadicInitMiniUA(request, requestId);
+        return true;
+      }
+      if (toComputer && !presentationRouteOnPersonalComputer(current)) {
+        manager.gotoNomadicMode(change, requestId);
+        return true;
+      }
+    }
+    // A change of the forward alone leaves him where he is.
+    const isElsewhere = !toComputer && destinationsOf(presentationRoute).some(isSelected);
+    if (isElsewhere) manager.abandonNomadicMode();
+    const isBack = isElsewhere && !isNomadic && isPresentationRouteNomadic(current);
+    if (isBack && isStarted) manager.stopMiniUA(requestId);
+    return false;
+  }
+
+  /** Makes the change. A PYX user's is sent only when something is new to the server. */
+  _setRoutes(change: RouteChange, requestId: string, step?: SoftphoneStep): void {
+    const { manager } = this;
+    const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = change;
+    const forward = forwardRoute && manager.checkRouteDatasValues(forwardRoute);
+    const presentation = updatePresentationRouteIfSelectedForwardRoute(
+      presentationRoute && manager.checkRouteDatasValues(presentationRoute),
+      forward,
+    );
+    if (!this.#isPyxUser) {
+      this.#send({ presentationRoute: presentation, forwardRoute: forward, currentDeviceId }, requestId, step);
+      return;
+    }
+    const isNew = this.hasNewRoutes(presentationRoute, forwardRoute, pDualRing);
+    const { localParticipant } = manager.root.participantManager;
+    const chosen = this.#chooseDevices(
+      updatePresentationRouteForPYX(presentation),
+      pDualRing,
+      pCallFromMobile,
+      requestId,
+    );
+    if (chosen.callFromMobile !== undefined) localParticipant.updateDevices({ callFromMobile: chosen.callFromMobile });
+    if (!isNew) {
+      manager.updateRoutingForUI(requestId);
+      return;
+    }
+    if (chosen.callFromMobile !== undefined) this.#awaitState(requestId);
+    const device = currentDeviceId || localParticipant.mainDevice;
+    const routes = { presentationRoute: chosen.presentationRoute, forwardRoute: forward, currentDeviceId: device };
+    this.#send(routes, requestId, step);
+  }
+
+  /** Whether the server knows other routes than these. `dualRing` tells whether the mobile is to ring too. */
+  hasNewRoutes(presentation: Route | undefined, forward: Route | undefined, dualRing: boolean | undefined): boolean {
+    const { currentState, isDualRingManageable } = this.#known;
+    const isRingingTold = isDualRingManageable && typeof dualRing === 'boolean';
+    return (
+      compareCurrentPresentationRoute(
+        presentation,
+        currentState.presentationRoute,
+        isRingingTold ? dualRing : undefined,
+      ) || compareCurrentForwardRoute(forward, currentState.forwardRoute)
+    );
+  }
+
+  /**
+   * Takes over which of his devices ring together and which one calls. The server only knows of the first, by the mobile in
+   * the route. Gives that route, and whether he calls from his mobile where that changes.
+   */
+  #chooseDevices(
+    route: Route | undefined,
+    dualRing: boolean | undefined,
+    callFromMobile: boolean | undefined,
+    requestId: string,
+  ): { presentationRoute: Route | undefined; callFromMobile: boolean | undefined } {
+    const known = this.#known;
+    const { isDualRingSet, isCallFromMobileSet, isDualRingManageable, isDualRingPossible } = known;
+    if (isDualRingManageable && typeof dualRing === 'boolean') {
+      known.isDualRingSet = dualRing && !!isDualRingPossible;
+      if (!known.isDualRingSet) known.isCallFromMobileSet = false;
+    }
+    const before = known.isCallFromMobileSet;
+    if (typeof callFromMobile === 'boolean') known.isCallFromMobileSet = callFromMobile && known.isDualRingSet;
+    const hasNewDualRing = known.isDualRingSet !== isDualRingSet;
+    const presentationRoute = hasNewDualRing ? (route ?? known.currentState.presentationRoute) : route;
+    const mobile = isDualRingManageable ? firstOf(presentationRoute, 'MOBILE') : undefined;
+    if (mobile) mobile.selected = known.isDualRingSet;
+    else if (hasNewDualRing) {
+      Object.assign(known, { isDualRingSet, isCallFromMobileSet });
+      this.manager.refuse('MISSING_PRESENTATION_ROUTE_MOBILE', NO_MOBILE);
+    }
+    const isCalling = known.isCallFromMobileSet;
+    if (hasNewDualRing || isCalling !== isCallFromMobileSet) this.manager.storeOwnPyxChoice(requestId);
+    return { presentationRoute, callFromMobile: isCalling === before ? undefined : isCalling };
+  }
+
+  /** The server tells the new state after a change. */
+  #awaitState(requestId: string): void {
+    clearTimeout(this.#stateWait);
+    const read = continued(this.manager, () => this.manager.updateRoutingForUI(requestId));
+    this.#stateWait = setTimeout(read, STATE_DELAY);
+  }
+
+  endStateWait(): void {
+    clearTimeout(this.#stateWait);
+  }
+
+  #send(routes: RouteChange, requestId: string, step?: SoftphoneStep): void {
+    const { manager } = this;
+    const known = this.#known;
+    const { presentationRoute, forwardRoute, currentDeviceId } = routes;
+    known.comingRoute = presentationRoute;
+    const end = () => {
+      if (known.comingRoute === presentationRoute) known.comingRoute = undefined;
+    };
+    const failed = (error?: ServiceError) => manager.announce('onRoutingMgr_SetRoutesError', [requestId, error]);
+    const notDialable = (error?: ServiceError) => {
+      end();
+      failed(error);
+      step?.failed();
+    };
+    manager.makeDialable(presentationRoute, forwardRoute, notDialable, () => {
+      logRoute('setRoutes', routes);
+      const answered = continued(manager, (error?: ServiceError) => {
+        end();
+        const tell = () => error && manager.reportService(error, { ...routingRequest(), failed });
+        if (!error) manager.announce('onRoutingMgr_SetRoutesSuccess', [requestId]);
+        else if (step) step.refused(routes, tell);
+        else tell();
+      });
+      const isNomadic =
+        known.personalComputerMode === 'NOMADIC_SIP' && presentationRouteOnPersonalComputer(presentationRoute);
+      const { zukProtocol } = manager.library;
+      zukProtocol.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, answered, isNomadic);
+    });
+  }
+
+  get #isPyxUser(): boolean {
+    return this.manager.root.participantManager.localParticipant.isPyxUser();
+  }
+}

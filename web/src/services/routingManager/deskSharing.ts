@@ -1,0 +1,200 @@
+import { freshTime } from '../../infrastructure/ids';
+import { logger } from '../../infrastructure/logging';
+import { guard, operation } from '../../infrastructure/operation';
+import { CCOMMONError, CTimeOutError } from '../errorsHandler';
+import type { ErrorLabel } from '../labels';
+import { ManagerPart } from '../managerParts';
+import type { PendingRequest } from '../pendingRequests';
+import type { CRoutingManager, PendingRouting } from '.';
+import type { RouteChange } from './changing';
+import type { KnownRouting } from './knownRouting';
+import {
+  ROUTING_MGR_REQUESTNAME_DESKSHARING_RESTART as RESTART,
+  ROUTING_MGR_REQUESTNAME_DESKSHARING_STOP as STOP,
+  ROUTING_MGR_REQUESTNAME_DESKSHARING_TIMEOUT as TIMEOUT,
+} from './requestIds';
+import {
+  isPresentationRouteNomadic,
+  isPresentationRouteOnNomadicGsm,
+  presentationRouteOnPersonalComputer,
+} from './routes';
+
+/** A change of routes that waits for the mini user agent. */
+export interface PreparationRequest extends PendingRequest {
+  readonly apiName: 'gotoPyxDesksharingNomadicInitMiniUA';
+  readonly apiParams: RouteChange & { readonly deviceId: string };
+  state: 'INIT' | 'PUTOUTOFSERVICE_ONGOING' | 'STARTMINIUA_ONGOING';
+}
+
+const PREPARATION = 'gotoPyxDesksharingNomadicInitMiniUA';
+
+/** Milliseconds. */
+const LONGEST_PREPARATION = 60_000;
+const RESTART_DELAY = 120_000;
+
+/**
+ * Calls of a user who sits down at whatever desk is free. Away from the desks his main device is out of service. For calls at
+ * another phone the host's mini user agent stands in for it: his change of routes waits until that runs and the device is in
+ * service again.
+ */
+export class DeskSharing extends ManagerPart<CRoutingManager> {
+  readonly #known: KnownRouting;
+  #miniUserAgent: 'STOPPED' | 'STARTED' = 'STOPPED';
+
+  constructor(manager: CRoutingManager, known: KnownRouting) {
+    super(manager);
+    this.#known = known;
+  }
+
+  override start(): void {
+    const { manager } = this;
+    const nativeInterface = manager.root.startedManager('nativeInterface');
+    const hear = (outcome: 'started' | 'stopped' | 'error', step: (requestId?: string) => void) => {
+      const event = `onNativeInterface_miniUA_${outcome}` as const;
+      const take = (told?: { requestId?: string }) => step(told?.requestId);
+      nativeInterface?.subscribe(manager, event, manager.handler(event, take, { report: 'event' }));
+    };
+    hear('started', () => {
+      this.#miniUserAgent = 'STARTED';
+      const waiting = manager.pendingApiRequests.find(PREPARATION, ({ state }) => state === 'STARTMINIUA_ONGOING');
+      if (waiting) this.applyPyxDesksharingRoute(waiting);
+    });
+    hear('stopped', (requestId) => this.#stopped(requestId));
+    hear('error', (requestId) => this.#failed(requestId));
+  }
+
+  getMiniUAState(): string {
+    return this.#miniUserAgent;
+  }
+
+  /** Keeps the change until the mini user agent stands in for the main device. `setRoutes` then gets it again. */
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  gotoPyxDesksharingNomadicInitMiniUA(jsonObj: PreparationRequest['apiParams'], requestId: string): void {
+    const { manager } = this;
+    const { pendingApiRequests, root } = manager;
+    if (pendingApiRequests.findEqual(PREPARATION, jsonObj)) {
+      manager.refuse('DESKSHARING_NOMADIC_IN_PROGRESS', `${PREPARATION} of ${jsonObj.deviceId} already in progress`);
+    }
+    const request: PreparationRequest = { requestId, apiName: PREPARATION, apiParams: jsonObj, state: 'INIT' };
+    if (this.#miniUserAgent === 'STARTED') {
+      this.#askToStop(requestId);
+      const comment = `${PREPARATION}: The MiniUA is already started and the main device is out of service`;
+      this.#report(request, 'ERROR_DESKSHARING_NOMADIC_WITH_DEVICE_OUTOFSERVICE', comment);
+    } else if (root.participantManager.localParticipant.isTheMainDeviceInService()) {
+      const comment = 'Nomadic route is forbidden when the DeskSharing user is logged into DeskSharing set';
+      this.#report(request, 'ERROR_DESKSHARING_NOMADIC_WHEN_LOGGED_ON_PHONESET', comment);
+    } else {
+      pendingApiRequests.file(request, LONGEST_PREPARATION, (late) => this.preparationExpired(late));
+      this.initMiniUa(requestId);
+    }
+  }
+
+  getPreparation(requestId: string | undefined): PreparationRequest | undefined {
+    return this.manager.pendingApiRequests.find(PREPARATION, (request) => request.requestId === requestId);
+  }
+
+  /** Makes the change that has waited, if everything is ready for it. */
+  applyPyxDesksharingRoute({ requestId, apiParams }: PreparationRequest): void {
+    const { manager } = this;
+    const isInService = manager.root.participantManager.localParticipant.isTheMainDeviceInService();
+    if (isInService && this.#miniUserAgent === 'STARTED') {
+      const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = apiParams;
+      manager.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, pCallFromMobile, pDualRing);
+      return;
+    }
+    const awaited = isInService ? 'the mini user agent' : `the device ${apiParams.deviceId}`;
+    logger.info(this.logCategory, `The routes of ${requestId} wait for ${awaited}`);
+  }
+
+  initMiniUa(requestId: string): void {
+    const request = this.getPreparation(requestId);
+    if (!request) {
+      logger.error(this.logCategory, `No change of routes ${requestId} waits for the mini user agent`);
+    } else if (this.#miniUserAgent === 'STARTED') {
+      logger.warn(this.logCategory, 'The mini user agent runs, and yet the main device is out of service');
+    } else {
+      request.state = 'STARTMINIUA_ONGOING';
+      const { deviceId } = request.apiParams;
+      this.manager.root.startedManager('nativeInterface')?.startMiniUA({ deviceId }, requestId);
+    }
+  }
+
+  /** A change has waited for too long, or for too long until the main device was out of service. */
+  preparationExpired({ requestId, apiName, apiParams }: PendingRouting, failingId = requestId): void {
+    this.#askToStop(TIMEOUT + requestId);
+    const failing = this.manager.pendingApiRequests.complete(failingId);
+    const error = CTimeOutError.getNewInstance();
+    error.setCalledApi('setRoutes');
+    error.setCalledApiParameters(failing?.apiParams ?? apiParams);
+    this.manager.report(error, { comment: `Timeout on called API ${apiName}`, requestId: failingId });
+  }
+
+  #stopped(requestId = ''): void {
+    this.#miniUserAgent = 'STOPPED';
+    const { manager } = this;
+    const wasAsked = requestId.startsWith(STOP) || requestId.startsWith(TIMEOUT);
+    if (wasAsked || !manager.root.participantManager.localParticipant.isPyxDesksharingUser()) return;
+    const [waiting] = manager.pendingApiRequests.all(PREPARATION);
+    if (waiting) {
+      manager.pendingApiRequests.complete(waiting.requestId);
+      const comment =
+        'MiniUA is stopped during a routing request on PYX desksharing nomadic => Stop requested setRoutes';
+      this.#report(waiting, 'ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED', comment);
+      return;
+    }
+    const restart = guard(manager, 'setRoutes', () => this.#restart(), { report: 'event' });
+    setTimeout(manager.library.user.whileCurrent(restart), RESTART_DELAY);
+  }
+
+  /** The user's calls still ring at another phone, and the host hasn't started the mini user agent again by itself. */
+  #restart(): void {
+    const { currentState, isCallFromMobileSet, isDualRingSet } = this.#known;
+    const { presentationRoute, forwardRoute, currentDeviceId } = currentState;
+    if (this.#miniUserAgent === 'STARTED' || !isPresentationRouteNomadic(presentationRoute)) return;
+    const requestId = RESTART + freshTime();
+    const choices = [isCallFromMobileSet, isDualRingSet] as const;
+    this.manager.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, ...choices);
+  }
+
+  #failed(requestId: string | undefined): void {
+    const waiting = this.getPreparation(requestId);
+    if (!waiting) {
+      logger.warn(this.logCategory, `The mini user agent has failed, but no change waits for it : ${requestId}`);
+      return;
+    }
+    this.manager.pendingApiRequests.complete(requestId);
+    this.#askToStop(TIMEOUT + requestId);
+    const comment = `Reception of event onNativeInterface_miniUA_error from UI Application during ${PREPARATION} in state ${waiting.state}`;
+    this.#report(waiting, 'ERROR_DESKSHARING_NOMADIC_NATIVE_INTERFACE', comment);
+  }
+
+  /** Stops what neither the routes in force nor the coming ones need. */
+  stopSipAndMiniUAForNonNomadic(requestId = ''): void {
+    const { root, pendingApiRequests } = this.manager;
+    const { currentState, comingRoute, personalComputerMode } = this.#known;
+    const waiting = pendingApiRequests.all(PREPARATION).map(({ apiParams }) => apiParams.presentationRoute);
+    const routes = [currentState.presentationRoute, comingRoute, ...waiting];
+    const isNomadic = personalComputerMode === 'NOMADIC_SIP';
+    const needsComputer = isNomadic && routes.some(presentationRouteOnPersonalComputer);
+    if (isNomadic && !needsComputer) root.startedManager('localSipManager')?.stopLocalStackSip();
+    const isUsed = needsComputer || routes.some(isPresentationRouteOnNomadicGsm);
+    if (!isUsed && root.participantManager.localParticipant.isPyxDesksharingUser()) this.stopMiniUA(requestId);
+  }
+
+  /** Nobody needs the mini user agent any more. */
+  stopMiniUA(requestId: string): void {
+    this.#askToStop(STOP + requestId);
+  }
+
+  #askToStop(requestId: string): void {
+    this.manager.root.startedManager('nativeInterface')?.stopMiniUA(requestId);
+  }
+
+  /** Says why a change of routes that has waited won't be made. */
+  #report({ requestId, apiParams }: PreparationRequest, label: ErrorLabel, comment: string): void {
+    const error = CCOMMONError.getNewInstance();
+    error.setCalledApi('setRoutes');
+    error.setCalledApiParameters(apiParams);
+    this.manager.report(error, { label, comment, requestId });
+  }
+}

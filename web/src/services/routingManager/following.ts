@@ -1,0 +1,131 @@
+import { equals } from '../../infrastructure/data';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { freshTime } from '../../infrastructure/ids';
+import type { JebEvents } from '../../infrastructure/jebEvents';
+import type { OperationOptions } from '../../infrastructure/operation';
+import { ManagerPart } from '../managerParts';
+import type { LocalDevice, LocalParticipantJson } from '../participantManager';
+import type { CRoutingManager } from '.';
+import { routingRequest } from './failures';
+import type { KnownRouting } from './knownRouting';
+import { ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION, ROUTING_MGR_REQUESTNAME_ON_RECONNECTION } from './requestIds';
+
+/** The types of a main device that can ring together with another one, and of that one. */
+const MAIN_TYPES = ['DESKPHONE', 'SOFTPHONE'];
+const OTHER_TYPES = [...MAIN_TYPES, 'MOBILE'];
+
+const madeId = (event: string) => `eventHandler_jebEvents_${event}_${freshTime()}`;
+
+/** Keeping in step with the connection, with the server, and with what the user has. */
+export class Following extends ManagerPart<CRoutingManager> {
+  readonly #known: KnownRouting;
+  #isComputerModeRead = false;
+  /** The user's numbers that his routing depends on, as they last were. */
+  #numbers: readonly (string | undefined)[] = [];
+
+  constructor(manager: CRoutingManager, known: KnownRouting) {
+    super(manager);
+    this.#known = known;
+  }
+
+  override forgetUser(): void {
+    this.#isComputerModeRead = false;
+    this.#numbers = [];
+  }
+
+  override start(): void {
+    const { manager } = this;
+    manager.followConnection((_event, isFirst) => this.#load(isFirst), undefined, { report: 'event' });
+    const event = 'onParticipantMgr_localParticipantChange';
+    const takeChange = ({ localParticipant }: { localParticipant: LocalParticipantJson | undefined }) =>
+      this.#followUser(localParticipant);
+    const follow = manager.handler(event, takeChange, { report: 'event' });
+    manager.root.participantManager.subscribe(manager, event, follow);
+
+    const hear = <K extends keyof JebEvents>(
+      name: K,
+      step: (...args: JebEvents[K]) => void,
+      options?: OperationOptions,
+    ) =>
+      manager.library.jebEvents.subscribe(manager, name, manager.handler(name, step, { report: 'event', ...options }));
+    hear('onRoutingStateChanged', (requestId, state) =>
+      manager.announceRoutingState(state, requestId || madeId('onRoutingStateChanged')),
+    );
+    hear('onRoutingProfilesChanged', (profiles) =>
+      manager.announceRoutingProfiles(profiles, madeId('onRoutingProfilesChanged')),
+    );
+    const names = ['requestId', 'resultCode', 'cause', 'destinationType', 'comment'];
+    hear(
+      'onRoutingManagementFailed',
+      (...[given, resultCode, cause, destinationType, comment]) => {
+        const requestId = given || madeId('onRoutingManagementFailed');
+        const failure = { resultCode, cause, destinationType, comment };
+        const event = 'onRoutingMgr_RoutingManagementFailed';
+        const line = `dispatch ${event} requestId ${requestId} - Error: ${Object.values(failure).join(' / ')}`;
+        manager.announce(event, [requestId, failure], line);
+        manager.reportService(failure, { ...routingRequest(event, event), requestId });
+      },
+      { names, called: true },
+    );
+  }
+
+  /** Reads the user's routing again, for a change that the server doesn't tell of. */
+  updateRoutingForUI(requestId: string | undefined): void {
+    this.#known.settleDualRing();
+    this.manager.getRoutingProfiles(requestId);
+    this.manager.getRoutingState(requestId);
+  }
+
+  #load(isFirst: boolean): void {
+    const { manager } = this;
+    const { systemManager, participantManager } = manager.root;
+    // Nobody waits for what is read now.
+    systemManager.areMandatoriesManagersCreated('routingManager', ['nativeInterface']);
+    manager.reportReady(true);
+    const occasion = isFirst ? ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION : ROUTING_MGR_REQUESTNAME_ON_RECONNECTION;
+    const requestId = occasion + freshTime();
+    const read = () => {
+      manager.getRoutingProfiles(`${requestId}_Profiles`);
+      manager.getRoutingState(`${requestId}_State`);
+    };
+    if (participantManager.localParticipant.isPyxUser()) manager.restorePyxParticipantDatas(read, requestId);
+    else read();
+  }
+
+  #followUser(told: LocalParticipantJson | undefined): void {
+    const { manager } = this;
+    const { participantManager, applicationType } = manager.root;
+    const { localParticipant } = participantManager;
+    if (!told || !localParticipant.isPyxUser()) return;
+    const requestId = `QOR_MDW_RoutingManager_localParticipantChange_${freshTime()}`;
+    if (!this.#isComputerModeRead && frontEnd(applicationType).asksComputerMode) this.#readComputerMode(requestId);
+    if (!told.devices?.length) return;
+    this.#takeDevices(told.devices, localParticipant.mainDevice);
+    const hasSettled = this.#known.settleDualRing();
+    if (hasSettled) manager.storePyxParticipantDatas(requestId);
+    const { colleague_number, participant } = told;
+    const numbers = [colleague_number, participant.companyMobile, localParticipant.private_mobile_number].map(
+      (number) => number || undefined,
+    );
+    const hasNewNumbers = !equals(numbers, this.#numbers);
+    this.#numbers = numbers;
+    if (hasSettled || hasNewNumbers) this.updateRoutingForUI(requestId);
+  }
+
+  /** The first two count: they may ring together. */
+  #takeDevices([first, second]: readonly LocalDevice[], mainDevice: string): void {
+    const [main, other] = first?.id === mainDevice ? [first, second] : [second, first];
+    const isPossible = !!main && !!other && MAIN_TYPES.includes(main.type) && OTHER_TYPES.includes(other.type);
+    this.#known.isDualRingPossible = isPossible;
+    this.#known.isDualRingManageable = isPossible && other.type === 'MOBILE' && other.subType === 'Remote_Extension';
+  }
+
+  #readComputerMode(requestId: string): void {
+    const request = { ...routingRequest('getPersonalComputerMode'), requestId };
+    const take = this.manager.answeredValueFirst(request, (mode?: string) => {
+      this.#isComputerModeRead = true;
+      if (mode) this.#known.personalComputerMode = mode;
+    });
+    this.manager.library.zukProtocol.getPersonalComputerMode(take);
+  }
+}

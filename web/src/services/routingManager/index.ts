@@ -1,0 +1,54 @@
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { CManager } from '../manager';
+import { withParts } from '../managerParts';
+import { PendingRequests } from '../pendingRequests';
+import type { CQOR } from '../qor';
+import { Announcing } from './announcing';
+import { Changing } from './changing';
+import { DeskSharing, type PreparationRequest } from './deskSharing';
+import { EVENTS } from './events';
+import { Following } from './following';
+import { KnownRouting } from './knownRouting';
+import { type NomadicRequest, NomadicSip } from './nomadicSip';
+import { routingOperations } from './operations';
+import { OutOfService, type PutOutRequest } from './outOfService';
+import { Preparing } from './preparing';
+import { PyxAdaptation } from './pyxAdaptation';
+import { PyxChoices } from './pyxChoices';
+import { Queries } from './queries';
+
+export type PendingRouting = NomadicRequest | PreparationRequest | PutOutRequest;
+
+const parts = (manager: CRoutingManager) => {
+  const known = new KnownRouting();
+  return [
+    new Queries(manager, known),
+    new Announcing(manager),
+    new Preparing(manager),
+    new PyxAdaptation(manager, known),
+    new PyxChoices(manager, known),
+    routingOperations(manager),
+    new Changing(manager, known),
+    new NomadicSip(manager, known),
+    new DeskSharing(manager, known),
+    new OutOfService(manager),
+    new Following(manager, known),
+  ] as const;
+};
+
+/** Keeps where the user's calls ring and where they go next. */
+export class CRoutingManager extends withParts(CManager<typeof EVENTS>, parts) {
+  readonly pendingApiRequests = new PendingRequests<PendingRouting>(this);
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'routingManager', EVENTS);
+    logger.info(this.logCategory, 'Starting of Routing Manager');
+  }
+
+  protected start(): void {}
+
+  protected override forgetUser(): void {
+    this.pendingApiRequests.forget();
+  }
+}

@@ -1,0 +1,208 @@
+import { deepCopy } from '../../infrastructure/data';
+import { freshTime } from '../../infrastructure/ids';
+import { continued, operation } from '../../infrastructure/operation';
+import type { ServiceError } from '../../infrastructure/outcome';
+import type { Route, RoutingState } from '../../infrastructure/records/routing';
+import { Undertaking } from '../../infrastructure/undertaking';
+import { CCOMMONError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { PendingRequest } from '../pendingRequests';
+import { RegistrationWait } from '../registrationWait';
+import type { CRoutingManager } from '.';
+import type { RouteChange } from './changing';
+import { routingRequest } from './failures';
+import type { KnownRouting } from './knownRouting';
+import {
+  backToBusiness,
+  firstOf,
+  isSelected,
+  presentationRouteOnPersonalComputer,
+  updatePresentationRouteForPYX,
+} from './routes';
+
+export interface NomadicRequest extends PendingRequest {
+  readonly apiName: 'setRoutes';
+  readonly apiParams: RouteChange;
+  readonly addInfos: { readonly gotoNomadicMode: true };
+}
+
+/** What moves to the computer now. */
+interface Activation {
+  readonly requestId: string;
+  /** As the host gave it: the records are changed on the way. */
+  readonly asked: RouteChange;
+}
+
+/** Milliseconds: for the host to hear of it, for the softphone to register, and for the server to tell the new state. */
+const LONGEST_REQUEST = 25_000;
+const LONGEST_REGISTRATION = 15_000;
+const LONGEST_CONFIRMATION = 15_000;
+
+const FAILED = 'Error while trying to activate nomadic SIP routing mode.';
+
+/**
+ * Moving a PYX user's calls to his computer. The server lends it a device, whose configuration the softphone takes; once
+ * that has registered the routes are changed.
+ */
+export class NomadicSip extends ManagerPart<CRoutingManager> {
+  readonly #known: KnownRouting;
+  readonly #registration: RegistrationWait;
+  /** Answers and timers of an earlier activation come to nothing. */
+  readonly #activations = new Undertaking();
+  #activation: Activation | undefined;
+  #confirmation: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(manager: CRoutingManager, known: KnownRouting) {
+    super(manager);
+    this.#known = known;
+    this.#registration = new RegistrationWait(manager);
+  }
+
+  override forgetUser(): void {
+    this.#end();
+  }
+
+  gotoNomadicMode(change: RouteChange, requestId: string): void {
+    const { manager } = this;
+    const asked = deepCopy(change);
+    const softphone = manager.root.startedManager('localSipManager');
+    if (!softphone || this.#known.personalComputerMode !== 'NOMADIC_SIP') {
+      this.#fail({ requestId, asked });
+      return;
+    }
+    const wanted = { ...change, presentationRoute: updatePresentationRouteForPYX(change.presentationRoute) };
+    if (manager.pendingApiRequests.findEqual('setRoutes', wanted)) {
+      const comment = `going to nomadic mode of ${requestId} refused ; a similar request is already in progress`;
+      manager.refuse('GOING_TO_NOMADIC_MODE_IN_PROGRESS', comment);
+    }
+    if (this.#activation) {
+      this.#report(this.#activation);
+      this.#end();
+    }
+    this.#activation = { requestId, asked };
+    this.#known.comingRoute = wanted.presentationRoute;
+    const addInfos = { gotoNomadicMode: true } as const;
+    manager.pendingApiRequests.file({ requestId, apiName: 'setRoutes', apiParams: wanted, addInfos }, LONGEST_REQUEST);
+    const register = continued(manager, (number?: string, error?: ServiceError) => {
+      if (error) {
+        this.#end();
+        manager.reportService(error, routingRequest('sipNomadicNumber'));
+      } else if (number) {
+        softphone.retreiveDeviceManagementForSipDevice(number);
+        const changeRoutes = () => this.#changeRoutes(wanted, requestId);
+        this.#registration.begin(LONGEST_REGISTRATION, changeRoutes, () => this.#fail());
+      } else this.#fail();
+    });
+    manager.library.zukProtocol.getSipNomadicNumber(this.#activations.whileCurrent(register));
+  }
+
+  /** The user's calls are to ring elsewhere before they have come to the computer. */
+  abandonNomadicMode(): void {
+    if (this.#activation) this.#fail();
+  }
+
+  /** The server has told a new state. */
+  confirmNomadicMode(): void {
+    if (this.#confirmation && this.manager.isComputerRoutingModeSelected()) this.#end();
+  }
+
+  /** Gives the user's calls back to his desk phone. Whoever asks for it waits for the outcome of the change. */
+  @operation()
+  pleaseStopNomadic_sipMode(): void {
+    const { presentationRoute, forwardRoute } = this.#known.currentState;
+    this.#goBack('QOR_MDW_RoutingManager_SetBusinessRoute', presentationRoute, forwardRoute);
+  }
+
+  /** The softphone that took the calls in an earlier run isn't there any more. */
+  gotoBackToBusinessProfile({ presentationRoute, forwardRoute }: RoutingState): void {
+    this.#goBack('QOR_MDW_setRoutes_Going_Back_Business', presentationRoute[0], forwardRoute?.[0]);
+  }
+
+  #goBack(reason: string, presentationRoute: Route | undefined, forwardRoute: Route | undefined): void {
+    const isAtComputer = presentationRouteOnPersonalComputer(presentationRoute);
+    if (this.#known.personalComputerMode !== 'NOMADIC_SIP' || !presentationRoute || !isAtComputer) return;
+    const requestId = reason + freshTime();
+    this.manager.setRoutes(backToBusiness(presentationRoute), deepCopy(forwardRoute), undefined, requestId);
+  }
+
+  /** The softphone is ready. Should this fail, the state decides in the end. */
+  #changeRoutes(wanted: RouteChange, requestId: string): void {
+    const { manager } = this;
+    const check = continued(manager, () => {
+      this.#confirmation = undefined;
+      const { asked } = this.#activation as Activation;
+      this.#areInForce(asked, asked.pDualRing, requestId, (areInForce) => {
+        if (areInForce) this.#end();
+        else this.#fail();
+      });
+    });
+    this.#confirmation = setTimeout(this.#activations.whileCurrent(check), LONGEST_CONFIRMATION);
+    const stop = this.#activations.whileCurrent(() => this.#stopSoftphone());
+    const refused = (sent: RouteChange, tell: () => void) => {
+      const mobile = firstOf(sent.presentationRoute, 'MOBILE');
+      this.#areInForce(sent, mobile && isSelected(mobile), requestId, (areInForce, error) => {
+        if (areInForce) return;
+        tell();
+        if (error) this.#reportReading(error);
+        stop();
+      });
+    };
+    try {
+      manager._setRoutes(wanted, requestId, { failed: stop, refused });
+    } catch (error) {
+      stop();
+      throw error;
+    }
+  }
+
+  /** Asks the server whether the routes are in force, and tells everybody of the state that it gives. */
+  #areInForce(
+    { presentationRoute, forwardRoute }: RouteChange,
+    dualRing: boolean | undefined,
+    requestId: string,
+    decide: (areInForce: boolean, error?: ServiceError) => void,
+  ): void {
+    const { manager } = this;
+    const take = continued(manager, (state?: RoutingState, error?: ServiceError) => {
+      if (state) {
+        manager.announceRoutingState(state, requestId);
+        const now = { presentationRoute: state.presentationRoute[0], forwardRoute: state.forwardRoute?.[0] };
+        Object.assign(this.#known.currentState, now);
+      }
+      decide(!!state && !manager.hasNewRoutes(presentationRoute, forwardRoute, dualRing), error);
+    });
+    manager.library.zukProtocol.getRoutingState(this.#activations.whileCurrent(take));
+  }
+
+  #reportReading(error: ServiceError): void {
+    const failed = () => this.manager.announce('onRoutingMgr_GetRoutingStateError', [error]);
+    const request = routingRequest('getRoutingState', 'getRoutingState');
+    this.manager.reportService(error, { ...request, failed, isRepeated: true });
+  }
+
+  #fail(activation = this.#activation): void {
+    if (activation) this.#report(activation);
+    this.#end();
+    this.#stopSoftphone();
+  }
+
+  #report({ requestId, asked }: Activation): void {
+    const error = CCOMMONError.getNewInstance();
+    error.setCalledApiParameters(asked);
+    this.manager.report(error, { label: 'ERROR_GOING_TO_NOMADIC_MODE', comment: FAILED, requestId });
+  }
+
+  #end(): void {
+    this.#activations.begin();
+    this.#registration.end();
+    clearTimeout(this.#confirmation);
+    this.#confirmation = undefined;
+    this.#known.comingRoute = undefined;
+    this.manager.pendingApiRequests.complete(this.#activation?.requestId);
+    this.#activation = undefined;
+  }
+
+  #stopSoftphone(): void {
+    this.manager.root.startedManager('localSipManager')?.stopLocalStackSip();
+  }
+}

@@ -1,0 +1,166 @@
+import { logger } from '../../infrastructure/logging';
+import { operationsOf } from '../../infrastructure/operation';
+import type { Answered, AnsweredErrorFirst, ServiceError } from '../../infrastructure/outcome';
+import type { Profile, Route, RoutingCapabilities, RoutingState } from '../../infrastructure/records/routing';
+import { CBADParameterError } from '../errorsHandler';
+import type { ServiceRequest } from '../manager';
+import type { CRoutingManager } from '.';
+import { routingRequest } from './failures';
+import { ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION } from './requestIds';
+import { logRoute, updatePresentationRouteIfSelectedForwardRoute } from './routes';
+
+/** The operations whose events bear the request id alone, or with the failure. */
+type Change = 'SetOverflowRoutes' | 'CancelOverflowRoutes' | 'ApplyProfileRoutes';
+type Removal = 'DeleteRoutingProfiles' | 'DeleteAllRoutingProfiles';
+type Saving = 'CreateRoutingProfile' | 'SetRoutingProfile';
+/** Their events of a failure tell no more than that. */
+type Question = Removal | Saving | 'GetRoutingState' | 'GetRoutingProfiles' | 'GetRoutingProfile' | 'GetCapabilities';
+
+/** Every operation on the user's routing but the change of the routes in force (`changing.ts`). */
+export function routingOperations(manager: CRoutingManager) {
+  const service = () => manager.library.zukProtocol;
+
+  const row = <A extends unknown[]>(
+    names: readonly string[],
+    does: (...args: A) => void,
+    called: string | true = true,
+  ) => {
+    const logged = (...args: A): void => {
+      manager.logCall();
+      does(...args);
+    };
+    return { names, called, makesRequestId: true, does: logged } as const;
+  };
+  /** A failure of ours is reported under the service's name for the operation. */
+  const profileRow = <A extends unknown[]>(called: string, names: readonly string[], does: (...args: A) => void) => {
+    const unlessPyx = (...args: A): void => {
+      if (!manager.root.participantManager.localParticipant.isPyxUser()) does(...args);
+      else logger.warn(manager.logCategory, 'The profiles of a PYX user are made of his routing');
+    };
+    return row(names, unlessPyx, called);
+  };
+
+  // What the service answers. Its failure goes out as the operation's own event, as it came, and then as an error record.
+
+  const changeFailed = (change: Change, requestId?: string) => (error?: ServiceError) =>
+    manager.announce(`onRoutingMgr_${change}Error`, [requestId, error]);
+  const changed = (change: Change, requestId?: string) =>
+    manager.answered({ ...routingRequest(), failed: changeFailed(change, requestId) }, () =>
+      manager.announce(`onRoutingMgr_${change}Success`, [requestId]),
+    );
+  const failed = (question: Question) => (error?: ServiceError) =>
+    manager.announce(`onRoutingMgr_${question}Error`, [error]);
+  const answered = <T = void>(question: Question, step: (value: T) => void, request?: Partial<ServiceRequest>) =>
+    manager.answered<T>({ ...routingRequest(), failed: failed(question), ...request }, step);
+  const valueFirst =
+    <T>(answer: AnsweredErrorFirst<T>): Answered<T> =>
+    (value, error) =>
+      answer(error, value);
+  const removed = (removal: Removal, operation: string, requestId?: string) =>
+    answered(removal, () => manager.announce(`onRoutingMgr_${removal}`, [{ requestId }]), { operation });
+  const saved = (saving: Saving, operation: string, requestId?: string) => {
+    const tell = (profile?: Profile) => manager.announceSavedProfile(`onRoutingMgr_${saving}`, profile, requestId);
+    return valueFirst(answered(saving, tell, { operation }));
+  };
+
+  const checked = (route: Route | undefined) => route && manager.checkRouteDatasValues(route);
+
+  return operationsOf(manager, {
+    getRoutingState: row(['requestId'], (requestId?: string) => {
+      const take = (state: RoutingState) => {
+        logRoute('getRoutingState', state);
+        manager.announceRoutingState(state, requestId);
+        const isFirst = requestId?.startsWith(ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION);
+        if (isFirst) manager.gotoBackToBusinessProfile(state);
+      };
+      service().getRoutingState(valueFirst(answered('GetRoutingState', take, { isRepeated: true })));
+    }),
+    getCapabilities: row(['requestId'], (requestId?: string) => {
+      const take = answered('GetCapabilities', (capabilities: RoutingCapabilities) =>
+        manager.announce('onRoutingMgr_GetCapabilities', [{ capabilities, requestId }]),
+      );
+      service().getCapabilities((...[presentationRoute, forwardRoute, overflowRoute, currentDevice, ...rest]) => {
+        const [manageProfile, applyProfileRoutes, maxProfiles, error] = rest;
+        const routes = { presentationRoute, forwardRoute, overflowRoute, currentDevice };
+        take(error, { ...routes, manageProfile, applyProfileRoutes, maxProfiles });
+      });
+    }),
+
+    // The overflow route
+
+    setOverflowRoutes: row(['overflowRoute', 'requestId'], (overflowRoute?: Route, requestId?: string) => {
+      const route = checked(overflowRoute);
+      if (!route) manager.refuse(CBADParameterError.getNewInstance(), 'setOverflowRoutes() : no overflow route');
+      manager.makeDialable(route, undefined, changeFailed('SetOverflowRoutes', requestId), () => {
+        logRoute('setOverflowRoutes', { overflowRoute: route });
+        service().setOverflowRoutes(route, requestId, changed('SetOverflowRoutes', requestId));
+      });
+    }),
+    cancelOverflowRoutes: row(['requestId'], (requestId?: string) =>
+      service().cancelOverflowRoutes(requestId, changed('CancelOverflowRoutes', requestId)),
+    ),
+
+    // Profiles
+
+    getRoutingProfiles: row(['requestId'], (requestId?: string) => {
+      const take = (profiles: Profile[]) => {
+        logger.info(manager.logCategory, `${profiles.length} profiles`);
+        manager.announceRoutingProfiles(profiles, requestId);
+      };
+      const request = { operation: 'getProfiles', isRepeated: true };
+      service().getProfiles(valueFirst(answered('GetRoutingProfiles', take, request)));
+    }),
+    getRoutingProfile: row(['profileId', 'requestId'], (profileId: string, requestId?: string) => {
+      const take = (profile: Profile) => manager.announceRoutingProfile(profile, requestId);
+      service().getProfile(profileId, valueFirst(answered('GetRoutingProfile', take, { operation: 'getProfile' })));
+    }),
+    createRoutingProfile: profileRow(
+      'createProfile',
+      ['profileName', 'presentationRoute', 'forwardRoute', 'currentDeviceId', 'requestId'],
+      (name: string, presentationRoute?: Route, forwardRoute?: Route, currentDeviceId?: string, requestId?: string) => {
+        const forward = checked(forwardRoute);
+        const presentation = updatePresentationRouteIfSelectedForwardRoute(checked(presentationRoute), forward);
+        manager.makeDialable(presentation, forward, failed('CreateRoutingProfile'), () => {
+          const take = saved('CreateRoutingProfile', 'createProfile', requestId);
+          service().createProfile(name, presentation, forward, currentDeviceId, take);
+        });
+      },
+    ),
+    setRoutingProfile: profileRow(
+      'setProfile',
+      ['profileId', 'profileName', 'presentationRoute', 'forwardRoute', 'currentDeviceId', 'requestId'],
+      (
+        profileId: string,
+        name?: string,
+        presentationRoute?: Route,
+        forwardRoute?: Route,
+        currentDeviceId?: string,
+        requestId?: string,
+      ) => {
+        const [presentation, forward] = [checked(presentationRoute), checked(forwardRoute)];
+        manager.makeDialable(presentation, forward, failed('SetRoutingProfile'), () => {
+          const take = saved('SetRoutingProfile', 'setProfile', requestId);
+          service().setProfile(profileId, name, presentation, forward, currentDeviceId, take);
+        });
+      },
+    ),
+    deleteRoutingProfiles: profileRow(
+      'deleteProfiles',
+      ['profileId', 'requestId'],
+      (profileId: string | readonly string[] = [], requestId?: string) => {
+        const ids = typeof profileId === 'string' ? [profileId] : profileId;
+        if (!ids.length) manager.refuse(CBADParameterError.getNewInstance(), 'deleteRoutingProfiles() : no profile');
+        service().deleteProfiles(ids, removed('DeleteRoutingProfiles', 'deleteProfiles', requestId));
+      },
+    ),
+    deleteAllRoutingProfiles: profileRow('deleteAllProfiles', ['requestId'], (requestId?: string) =>
+      service().deleteAllProfiles(removed('DeleteAllRoutingProfiles', 'deleteAllProfiles', requestId)),
+    ),
+    applyProfileRoutes: profileRow(
+      'applyProfileRoutes',
+      ['profileId', 'requestId', 'otherNumber'],
+      (profileId: string, requestId?: string, otherNumber?: string) =>
+        service().applyProfileRoutes(profileId, requestId, changed('ApplyProfileRoutes', requestId), otherNumber),
+    ),
+  });
+}

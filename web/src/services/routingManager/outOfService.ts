@@ -1,0 +1,111 @@
+import { freshTime } from '../../infrastructure/ids';
+import type { JebEvents } from '../../infrastructure/jebEvents';
+import { logger } from '../../infrastructure/logging';
+import { continued, operation } from '../../infrastructure/operation';
+import type { ServiceError } from '../../infrastructure/outcome';
+import { CCOMMONError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { PendingRequest } from '../pendingRequests';
+import type { CRoutingManager } from '.';
+import type { PreparationRequest } from './deskSharing';
+import { ROUTING_MGR_REQUESTNAME_DESKSHARING_PUTOUT as LINKED } from './requestIds';
+
+export interface PutOutRequest extends PendingRequest {
+  readonly apiName: 'putOutOfService';
+  readonly apiParams: { readonly deviceId: string };
+  /** The change of routes that waits for it. */
+  readonly addInfos: { readonly linkedId?: string };
+}
+
+/** Milliseconds. */
+const LONGEST_PUT_OUT = 10_000;
+
+/** Putting a desk set out of service, for its own sake or for a desk-sharing user's change of routes that waits for it. */
+export class OutOfService extends ManagerPart<CRoutingManager> {
+  override start(): void {
+    const { manager } = this;
+    const event = 'onDeviceStateModified';
+    const follow = (device: JebEvents[typeof event][0]) => this.#followDevice(device);
+    manager.library.jebEvents.subscribe(manager, event, manager.handler(event, follow, { report: 'event' }));
+  }
+
+  /** Succeeds once the server has told the device's new state. */
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  putOutOfService(jsonObj?: { deviceId?: string }, givenId?: string): void {
+    const { pendingApiRequests, root, library } = this.manager;
+    const deviceId = jsonObj?.deviceId;
+    if (!deviceId) {
+      const comment = "putOutOfService called without JSON object with key 'deviceId'";
+      this.manager.refuse('MISSING_IDENTIFIER_PARAMETER', comment);
+    }
+    const apiName = 'putOutOfService';
+    const requestId = givenId || `QOR_MDW_${apiName}_${freshTime()}`;
+    const linkedId = requestId.startsWith(LINKED) ? requestId.slice(LINKED.length) : undefined;
+    const { localParticipant } = root.participantManager;
+    const state = localParticipant.getDataOfThisDevice(deviceId)?.state;
+    if (state === 'OUT_OF_SERVICE' && linkedId === undefined) {
+      this.manager.announce('onRoutingMgr_RequestSuccess', [{ requestId, apiName, deviceId, state }]);
+      return;
+    }
+    if (!localParticipant.isPyxDesksharingUser()) {
+      const comment = 'The logged in user is not a desksharing PYX user!';
+      this.manager.refuse('LOGGED_USER_NOT_PYX_USER', comment, { requestId });
+    }
+    const request: PutOutRequest = { requestId, apiName, apiParams: { ...jsonObj, deviceId }, addInfos: { linkedId } };
+    if (pendingApiRequests.findEqual(apiName, request.apiParams)) {
+      const comment = `${apiName} of ${deviceId} already in progress`;
+      this.manager.refuse('PUTOUTOFSERVICE_IN_PROGRESS', comment, { requestId });
+    }
+    const linkedExpired = () => this.manager.preparationExpired(request, linkedId);
+    pendingApiRequests.file(request, LONGEST_PUT_OUT, linkedId === undefined ? undefined : linkedExpired);
+    const waiting = this.manager.getPreparation(linkedId);
+    if (waiting) waiting.state = 'PUTOUTOFSERVICE_ONGOING';
+    const answered = continued(this.manager, (error?: ServiceError) => {
+      if (!error) logger.info(this.logCategory, `The server puts ${deviceId} out of service`);
+      else if (pendingApiRequests.complete(requestId)) {
+        const comment = `Not able to put the phone set ${deviceId} out of service`;
+        const label = 'ERROR_PUTOUTOFSERVICE_PHONESET';
+        this.manager.reportService(error, { service: 'ZukTelephony', label, comment, requestId });
+      } else logger.warn(this.logCategory, `${requestId} has failed, but nobody waits for it any more`);
+    });
+    library.zukProtocol.putOutOfService(deviceId, answered, requestId);
+  }
+
+  #followDevice({ loginName, deviceId, state }: JebEvents['onDeviceStateModified'][0]): void {
+    const { manager } = this;
+    const { pendingApiRequests } = manager;
+    const { localParticipant } = manager.root.participantManager;
+    const isMainDevice = loginName === localParticipant.participant?.login && deviceId === localParticipant.mainDevice;
+    if (!isMainDevice || !localParticipant.isPyxDesksharingUser()) return;
+    const latest = <R extends PreparationRequest | PutOutRequest>(requests: R[]) =>
+      requests.filter(({ apiParams }) => apiParams.deviceId === deviceId).at(-1);
+    const putOut = latest(pendingApiRequests.all('putOutOfService'));
+    const waiting = latest(pendingApiRequests.all('gotoPyxDesksharingNomadicInitMiniUA'));
+    const linkedId = putOut?.addInfos.linkedId;
+    if (putOut && state === 'OUT_OF_SERVICE') {
+      const { requestId, apiName } = putOut;
+      pendingApiRequests.complete(requestId);
+      if (linkedId !== undefined) {
+        manager.initMiniUa(linkedId);
+        return;
+      }
+      manager.announce('onRoutingMgr_RequestSuccess', [{ requestId, apiName, deviceId, state }]);
+    } else if (putOut && linkedId !== undefined) {
+      this.#reportFailure(putOut, waiting);
+      return;
+    }
+    if (waiting) manager.applyPyxDesksharingRoute(waiting);
+  }
+
+  /** The request itself goes on until its time is over. */
+  #reportFailure({ requestId, apiParams }: PutOutRequest, waiting: PreparationRequest | undefined): void {
+    const error = CCOMMONError.getNewInstance();
+    if (waiting) {
+      this.manager.pendingApiRequests.complete(waiting.requestId);
+      error.setCalledApi(waiting.apiName);
+      error.setCalledApiParameters(waiting.apiParams);
+    }
+    const comment = `Failure to put out of service device id ${apiParams.deviceId}`;
+    this.manager.report(error, { label: 'ERROR_PUTOUTOFSERVICE_DEVICE', comment, requestId });
+  }
+}

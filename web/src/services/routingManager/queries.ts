@@ -1,0 +1,55 @@
+import { destinationsOf } from '../../infrastructure/records/routing';
+import { ManagerPart } from '../managerParts';
+import type { CRoutingManager } from '.';
+import type { KnownRouting } from './knownRouting';
+import {
+  isPresentationRouteOnNomadicGsm,
+  isSelected,
+  presentationRouteOnBusiness,
+  presentationRouteOnPersonalComputer,
+} from './routes';
+
+/** What other managers ask of the user's routing. Of users who aren't on a PYX call server nothing is known. */
+export class Queries extends ManagerPart<CRoutingManager> {
+  readonly #known: KnownRouting;
+
+  constructor(manager: CRoutingManager, known: KnownRouting) {
+    super(manager);
+    this.#known = known;
+  }
+
+  override forgetUser(): void {
+    this.#known.forget();
+  }
+
+  getPersonalComputerMode(): string {
+    return this.#known.personalComputerMode;
+  }
+
+  isComputerRoutingModeSelected(): boolean {
+    return presentationRouteOnPersonalComputer(this.#known.currentState.presentationRoute);
+  }
+
+  isDeskPhoneRoutingModeSelected(): boolean {
+    return presentationRouteOnBusiness(this.#known.currentState.presentationRoute);
+  }
+
+  isNomadicGsmRoutingModeSelected(): boolean {
+    return isPresentationRouteOnNomadicGsm(this.#known.currentState.presentationRoute);
+  }
+
+  /** Every call goes on at once, without ringing here. */
+  isImmediateForwardActivated(): boolean {
+    const { forwardRoute } = this.#known.currentState;
+    return !!forwardRoute && !forwardRoute.forwardType && destinationsOf(forwardRoute).some(isSelected);
+  }
+
+  /** The profile for a number that the user names as he applies it. */
+  getOtherProfileId(): string {
+    return this.#known.runningProfiles.find(({ name }) => name === 'OTHER')?.id ?? '-1';
+  }
+
+  getProfileIndexById(profileId: string): number {
+    return this.#known.runningProfiles.findIndex(({ id }) => id === profileId);
+  }
+}
