@@ -1,4 +1,5 @@
 import type { HostBridge } from '../web/src/platform';
+import { type PhoneContact, searched } from './addressBook';
 
 export interface PhoneEvent {
   readonly name: string;
@@ -16,7 +17,18 @@ export const CONNECTION_EVENTS = [
   'onConnectionMgr_ErrorOccurred',
 ];
 
-/** The phone's native part, as far as the middleware needs one: it takes registrations and hands events on. */
+/** Whom the demonstration's user has in his address book. */
+const CONTACTS: readonly PhoneContact[] = [
+  {
+    rawId: '1',
+    name: { givenName: 'Zoe', familyName: 'Day', formatted: 'Zoe Day' },
+    phoneNumbers: [{ type: 'mobile', value: '+49 170 9009' }],
+    organizations: [{ name: 'ACME', title: 'Buyer' }],
+  },
+  { rawId: '2', name: { givenName: 'Bobby' }, emails: [{ type: 'work', value: 'bo@example.com' }] },
+];
+
+/** The phone's native part, as far as the middleware needs one: it takes registrations, hands events on and has contacts. */
 export class Phone implements HostBridge {
   readonly #objects = new Map<string, object>();
   readonly #onEvent: (event: PhoneEvent) => void;
@@ -34,9 +46,11 @@ export class Phone implements HostBridge {
     this.#onEvent({ name, data: JSON.parse(data) });
   }
 
-  /** There is no softphone and no address book behind it. */
-  call(_onSuccess: unknown, onFailure: ((failure: unknown) => void) | undefined): void {
-    onFailure?.('This phone can do nothing');
+  /** There is no softphone behind it. */
+  call(...[onSuccess, onFailure, _component, action, args]: Parameters<HostBridge['call']>): void {
+    const found = searched(CONTACTS, action, args);
+    if (found) setImmediate(() => onSuccess?.(found));
+    else onFailure?.('This phone has nothing but its address book');
   }
 
   whenReady(step: () => void): void {

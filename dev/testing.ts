@@ -1,12 +1,15 @@
 import { vi } from 'vitest';
 import { type HostBridge, type Platform, usePlatform } from '../web/src/platform';
 import { type NodeOptions, nodePlatform } from '../web/src/platform/node';
+import { type PhoneContact, searched } from './addressBook';
 
 /** A phone host that remembers what it was told. */
 export class RecordingHost implements HostBridge {
   readonly notices: { action: string; payload: Record<string, unknown> }[] = [];
   readonly calls: { component: string; action: string; args: readonly unknown[] }[] = [];
   readonly objects = new Map<string, object>();
+  /** The phone's address book. Without one the test answers the searches. */
+  contacts: readonly PhoneContact[] | undefined;
   readonly #answers: Parameters<HostBridge['call']>[0][][] = [];
   readonly #steps: (() => void)[] = [];
   #ready: boolean;
@@ -22,6 +25,8 @@ export class RecordingHost implements HostBridge {
   call(...[onSuccess, onFailure, component, action, args]: Parameters<HostBridge['call']>): void {
     this.calls.push({ component, action, args });
     this.#answers.push([onSuccess, onFailure]);
+    const found = this.contacts && searched(this.contacts, action, args);
+    if (found) setTimeout(() => onSuccess?.(found));
   }
 
   /** Answers the call that came at this place. */

@@ -57,12 +57,12 @@ export function serveContacts(
 function serveNumbers(services: WebServices): void {
   const answer = (action: string, name: string, form: (number: string) => string) =>
     services.soap('ZukNumbering', action, ({ body }) => {
-      const number = text('phoneNumber')(body);
+      const number = text('phoneNumber')(body).replace(/[ ().-]/g, '');
       if (/^\+?\d+$/.test(number)) return { [name]: form(number) };
       return new Refusal('ERROR_INVALID_NUMBER', 'strPhoneNumber is no number: strPhoneNumber');
     });
   answer('makeDialablePhoneNumber', 'dialablePhoneNumber', (number) => number.replace('+', '000'));
-  answer('makeCanonicalPhoneNumber', 'canonicalPhoneNumber', (number) => number.replace(/^\+?/, '+'));
+  answer('makeCanonicalPhoneNumber', 'canonicalPhoneNumber', (number) => number.replace(/^(000|\+)?/, '+'));
   services.soap('ZukNumbering', 'getDialingRule', [
     el('dialingRule', [
       el('countryCode', '49'),

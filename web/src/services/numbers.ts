@@ -18,6 +18,11 @@ export function askCanonical(manager: AnyManager, number: string, hasPrefix: boo
   ask(manager, 'Canonical', number, step, (numbering, answer) => numbering.makeCanonical(number, hasPrefix, answer));
 }
 
+/** Whether both are one number, however its digits are grouped. */
+export function isSameNumber(number: string, other: string | undefined): boolean {
+  return !!other && number.replaceAll(' ', '') === other.replaceAll(' ', '');
+}
+
 function ask(
   manager: AnyManager,
   form: string,

@@ -109,7 +109,7 @@ test('any number can be forwarded to in its dialable form', async () => {
   const canonical = vi.fn();
   routing.setToNumberFull('+4989', canonical);
   await wait(1);
-  expect([left, told, canonical.mock.calls]).toEqual([true, [['FORWARD_TO', '0004989']], [['+0004989']]]);
+  expect([left, told, canonical.mock.calls]).toEqual([true, [['FORWARD_TO', '0004989']], [['+4989']]]);
   routing.setToNumberFull('x', canonical);
   await wait(1);
   expect(canonical).toHaveBeenCalledOnce();

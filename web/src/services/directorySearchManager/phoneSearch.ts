@@ -1,4 +1,4 @@
-import { member } from '../../infrastructure/jsonReader';
+import { each, member } from '../../infrastructure/jsonReader';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { type HostAnswer, phoneContacts } from '../hostServices';
@@ -86,18 +86,20 @@ export class PhoneSearch extends ManagerPart<CDirectorySearchManager> {
   /** The step gets nothing where the address book can't be searched. It takes one answer. */
   #ask(search: keyof typeof FIELDS, value: string, step: (contacts: unknown[] | undefined) => void): void {
     const { manager } = this;
+    const { participantManager } = manager.root;
+    // Its digits stand in many a longer number.
+    const isInternal = participantManager.isPhoneNumber(value) && participantManager.isKVPhoneNumber(value);
     let isAnswered = false;
     const answer: HostAnswer = manager.handler(
       search,
       (status, result, failure) => {
         if (isAnswered) return;
         isAnswered = true;
-        const contacts = member('contacts')(result);
         if (status === 'error') {
           const reason = JSON.stringify(failure);
           logger.error(this.logCategory, `The address book can't be searched for ${value} : ${reason}`);
           step(undefined);
-        } else step(Array.isArray(contacts) ? contacts : []);
+        } else step(contactsOf(result).filter((contact) => !isInternal || hasNumber(contact, value)));
       },
       { report: 'event' },
     );
@@ -109,4 +111,15 @@ export class PhoneSearch extends ManagerPart<CDirectorySearchManager> {
       phoneContacts()?.find(FIELDS[search], found, failed, { filter: value, multiple: true });
     }
   }
+}
+
+const contactsOf = each('contacts', (contact) => contact);
+const numbersOf = each('phoneNumbers', member('value'));
+
+function hasNumber(contact: unknown, number: string): boolean {
+  return numbersOf(contact).some((own) => digitsOf(own) === digitsOf(number));
+}
+
+function digitsOf(number: unknown): string {
+  return String(number).replace(/[^\d+*#]/g, '');
 }

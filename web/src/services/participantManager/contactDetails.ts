@@ -3,6 +3,7 @@ import { fill } from '../../infrastructure/fill';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
+import { isSameNumber } from '../numbers';
 import type { CParticipantManager } from '.';
 import type { CNativeUser, IMAddrType, NativeNumber } from './nativeUser';
 import type { CParticipant, NumberEntry, ParticipantJson } from './participant';
@@ -118,10 +119,6 @@ function mergeNumbers(json: ParticipantJson, participant: CParticipant, contact:
 
 function marksOf({ type, isShared }: NativeNumber): Pick<NumberEntry, 'type' | 'isShared'> {
   return isShared ? { type, isShared } : { type };
-}
-
-function isSameNumber(number: string, other: string | undefined): boolean {
-  return !!other && number.replaceAll(' ', '') === other.replaceAll(' ', '');
 }
 
 function mergeImAddresses(json: ParticipantJson, { imAddrListWithType }: CNativeUser): void {

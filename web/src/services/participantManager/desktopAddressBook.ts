@@ -1,9 +1,11 @@
 import { logger } from '../../infrastructure/logging';
-import { guard } from '../../infrastructure/operation';
+import { guard, operation } from '../../infrastructure/operation';
 import { type DesktopContacts, desktopContacts } from '../hostServices';
 import { ManagerPart } from '../managerParts';
+import { isSameNumber } from '../numbers';
 import type { CParticipantManager } from '.';
 import { CNativeUser } from './nativeUser';
+import type { CParticipant } from './participant';
 
 /** Finding people among the contacts of the desktop's mail client. Without that client there is nobody. */
 export class DesktopAddressBook extends ManagerPart<CParticipantManager> {
@@ -38,6 +40,33 @@ export class DesktopAddressBook extends ManagerPart<CParticipantManager> {
 
   getOutlookUsersByName(nameToSearch: string | undefined): CNativeUser[] {
     return this.#search('get', nameToSearch);
+  }
+
+  /** Looks somebody up by what may name him. That nobody was found goes out only when somebody was known. */
+  @operation('participant', 'sendUpdateEvent', 'requestId')
+  searchOutlookUserOfParticipant(participant: CParticipant, sendUpdateEvent: boolean, requestId: string): void {
+    const { manager } = this;
+    const known = manager.getValidOrEmptyNativeUserOfParticipant(participant);
+    const found = this.#find(participant, known?.nativeId);
+    const answer = { participant, requestId, sendUpdateEvent };
+    if (Array.isArray(found)) {
+      const shared = { sharedNativeUserList: found, ...answer };
+      manager.announce('onParticipantMgr_nativeUserUpdateWithSharedNumber', [shared]);
+    } else if (found || (known && !known.isEmptyNative())) {
+      manager.announce('onParticipantMgr_nativeUserUpdate', [{ nativeUser: found, ...answer }]);
+    } else known?.setUpdateTime();
+  }
+
+  #find(participant: CParticipant, nativeId: string | undefined): CNativeUser | CNativeUser[] | undefined {
+    const { id, type, isFavourite, canonicalNumber, companyMobile, userid, email } = participant;
+    const isSpeedDial = isFavourite && type === 'SPEED_DIAL';
+    const further = [isSpeedDial ? id : undefined, companyMobile];
+    const numbers = [canonicalNumber, ...further.filter((number) => number && !isSameNumber(number, canonicalNumber))];
+    const addresses = [userid?.includes('@') ? userid : undefined, email === userid ? undefined : email];
+    let found: CNativeUser | CNativeUser[] | undefined = this.getOutlookUserByNativeId(nativeId);
+    for (const number of numbers) found ??= this.getOutlookUserByPhoneNumber(number);
+    for (const address of addresses) found ??= this.getOutlookUserByEmailOrImAddress(address);
+    return found;
   }
 
   /** After a failure those who have been found before it. */

@@ -15,11 +15,21 @@ interface Told {
 }
 
 /** What an address book has answered about a participant. */
-interface Matched {
+interface Answered {
   participant: CParticipant;
   requestId: string;
   /** The host is to hear of the participant again. */
   sendUpdateEvent: boolean;
+}
+
+/** Without a contact the one that was known has gone. */
+export interface Match extends Answered {
+  nativeUser?: CNativeUser;
+}
+
+/** Each contact has the number as his `participantId`. */
+export interface SharedMatch extends Answered {
+  sharedNativeUserList: CNativeUser[];
 }
 
 /** Whether somebody can be called, and whether he can be written to. */
@@ -55,9 +65,8 @@ export const EVENTS = {
   onParticipantMgr_participantKeysChanged: event<[{ participant: ParticipantInfo; requestId?: string }]>(),
   onParticipantMgr_participantCompletingWithKVuser:
     event<[{ requestId: string; isCompleted: boolean; participant?: ParticipantJson }]>(),
-  /** Without a contact the one that was known has gone. */
-  onParticipantMgr_nativeUserUpdate: event<[Matched & { nativeUser?: CNativeUser }]>(),
-  onParticipantMgr_nativeUserUpdateWithSharedNumber: event<[Matched & { sharedNativeUserList: CNativeUser[] }]>(),
+  onParticipantMgr_nativeUserUpdate: event<[Match]>(),
+  onParticipantMgr_nativeUserUpdateWithSharedNumber: event<[SharedMatch]>(),
   onParticipantMgr_participantPresence: event<[PresenceTold]>(),
   onParticipantMgr_participantsPresence: event<[{ participantsInfo: PresenceTold[]; requestId?: string }]>(),
   onParticipantMgr_collaborationPresence: event<[PresenceAnswer]>(),
