@@ -1,14 +1,14 @@
 import type { NewBuddy } from '../../infrastructure/contacts';
 import { makeDisplayName } from '../../infrastructure/displayName';
 import { logger } from '../../infrastructure/logging';
-import { continued, operation } from '../../infrastructure/operation';
+import { operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import { aliasWithPhone } from '../../infrastructure/texts';
 import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
 import { CBADParameterError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
-import { applyProfile, isCompanyUser, nextProbe, type Probe } from './contactProfiles';
+import { applyProfile } from './contactProfiles';
 import { isPhoneNumber } from './identity';
 import { userIdKey } from './keys';
 import type { ParticipantInfo } from './participant';
@@ -43,8 +43,6 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
     const info = this.#neededParty(participantInfo);
     this.#refuseKnown(info);
     if (info.isShared || manager.getNativeUserOfParticipant(info)?.isShared) Object.assign(info, NO_NAMES);
-    const isColleague = info.type === 'USER' && !!info.userid;
-    const probe = isColleague ? undefined : this.#nextProbe(info);
     this.#refuseRepeated('createFavourite', info);
     const keys = { userid: info.userid?.toLowerCase(), phoneNumber: info.phoneNumber?.toLowerCase() };
     const creation: Creation = {
@@ -53,10 +51,11 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
       apiParams: { participantInfo: info },
       addInfos: { participant: keys },
     };
-    manager.pendingApiRequests.file(creation, probe && LONGEST_SEARCH);
+    const isColleague = info.type === 'USER' && !!info.userid;
+    const isSearched = !isColleague && !!manager.nextProbeFor(creation);
+    manager.pendingApiRequests.file(creation, isSearched ? LONGEST_SEARCH : undefined);
     if (isColleague) this.#addColleague(creation);
-    else if (probe) this.#ask(creation, probe);
-    else this.#addStranger(creation);
+    else manager.searchDirectory(creation, (profile, failure) => this.#addFound(creation, profile, failure));
     return true;
   }
 
@@ -163,38 +162,18 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
     return this.manager.isAnonymousParticipant(info) ? 'anonymous' : undefined;
   }
 
-  #nextProbe(info: ParticipantInfo, after?: Probe): Probe | undefined {
-    const isInternal = (number: string) => this.manager.isKVPhoneNumber(number);
-    return nextProbe(info, { isInternal, isForFavourite: true }, after);
-  }
-
-  /** Asks the directory one question after the other, until it knows him. `failure` tells why an earlier one has no answer. */
-  #ask(creation: Creation, probe: Probe, failure?: ServiceError): void {
+  #addFound(creation: Creation, profile?: ContactProfile, failure?: ServiceError): void {
     const { manager } = this;
-    const { pendingApiRequests, library } = manager;
-    const { requestId, apiParams } = creation;
-    const info = apiParams.participantInfo;
-    const answered = (profile?: ContactProfile, error = failure) => {
-      if (pendingApiRequests.get(requestId) !== creation) {
-        logger.error(this.logCategory, `Nobody waits any more for the favourite ${probe.value} of ${requestId}`);
-        return;
-      }
-      // Whoever has no address can't be a contact.
-      if (isCompanyUser(profile) && profile.userId) {
-        applyProfile(info, profile, 'described');
-        info.imgSrc ||= info.photo;
-        this.#addColleague(creation);
-        return;
-      }
-      const next = this.#nextProbe(info, probe);
-      if (next) this.#ask(creation, next, error);
-      else if (error) {
-        // He may be a colleague.
-        pendingApiRequests.complete(requestId);
-        manager.reportService(error, { service: 'ZukContactProfile', operation: 'getContactProfile' });
-      } else this.#addStranger(creation);
-    };
-    library.zukProtocol.asyncRetrieveContactProfile(probe.value, probe.profileType, continued(this, answered));
+    const info = creation.apiParams.participantInfo;
+    if (profile?.userId) {
+      applyProfile(info, profile, 'described');
+      info.imgSrc ||= info.photo;
+      this.#addColleague(creation);
+    } else if (failure) {
+      // He may be a colleague.
+      manager.pendingApiRequests.complete(creation.requestId);
+      manager.reportService(failure, { service: 'ZukContactProfile', operation: 'getContactProfile' });
+    } else this.#addStranger(creation);
   }
 
   #addColleague(creation: Creation): void {

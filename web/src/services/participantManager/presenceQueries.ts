@@ -7,7 +7,12 @@ import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
 import type { PresenceError, Presences, PresenceTold } from './events';
 import { CParticipant, type ParticipantInfo } from './participant';
-import { answerPresence, type PresenceCallback, type PresenceRequest } from './requests';
+import {
+  answerPresence,
+  PRESENCEWITHCOMPLETEUSER_REQUESTNAME,
+  type PresenceCallback,
+  type PresenceRequest,
+} from './requests';
 
 /** Asking for somebody's presence: at the web services, or at the session server. */
 export class PresenceQueries extends ManagerPart<CParticipantManager> {
@@ -99,7 +104,8 @@ export class PresenceQueries extends ManagerPart<CParticipantManager> {
       apiParams: { participantInfo },
       addInfos: { callback, joined: new Map() },
     };
-    const participant = this.#known(participantInfo);
+    const known = manager.getParticipantUserFromWall(participantInfo);
+    const participant = known && manager.completingParticipantFromWall(known, participantInfo);
     const { isFavourite, basicPresence, presence = participant?.decodeSimplePresence() } = participant ?? {};
     if (participant && (isFavourite || basicPresence || presence)) {
       answerPresence(manager, request, { participant: manager.serializeParticipant(participant), presence });
@@ -114,17 +120,13 @@ export class PresenceQueries extends ManagerPart<CParticipantManager> {
       return;
     }
     manager.pendingApiRequests.file(request);
-    if (participant?.userid) {
-      const { userid, phoneNumber } = participant;
+    const { userid, phoneNumber } = participant ?? {};
+    if (userid) {
       request.addInfos.participant = { userid, phoneNumber };
       manager.library.buddies.requestPresenceByUserId(userid);
+    } else {
+      manager.completingParticipantWithKVuser(participantInfo, PRESENCEWITHCOMPLETEUSER_REQUESTNAME + requestId);
     }
-  }
-
-  /** The colleague whom the description means, with what it adds to him. */
-  #known(info: ParticipantInfo): CParticipant | undefined {
-    const participant = this.manager.getInfoParticipant(info.userid || info.phoneNumber || info.login);
-    return participant?.type === 'USER' ? participant : undefined;
   }
 }
 

@@ -52,12 +52,12 @@ export interface PresenceRequest {
   };
 }
 
-interface CompletionRequest {
+export interface CompletionRequest {
   readonly requestId: string;
   readonly apiName: 'completingParticipantWithKVuser';
   readonly apiParams: { readonly participantInfo: ParticipantInfo };
   /** The request ids of later completions that this one serves too. */
-  readonly addInfos: { participant?: PartyKeys; readonly joined: string[] };
+  readonly addInfos: { readonly joined: string[] };
 }
 
 interface AvatarRequest {

@@ -142,18 +142,25 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
       if (type !== 'USER' || !companyMobile || !phoneNumber) continue;
       if (dialableCompanyMobile && haveSameEnd(dialableCompanyMobile, companyMobile)) {
         this.manager.additionalNumbers[dialableCompanyMobile] = phoneNumber;
-      } else this.makeDialableFromAssumeAllUsersFunction(participant);
+      } else this.findableByMobile(participant);
     }
   }
 
-  @operation('participant')
-  makeDialableFromAssumeAllUsersFunction(participant: CParticipant): void {
-    const { companyMobile = '', phoneNumber = '' } = participant;
-    askDialable(this.manager, companyMobile, (number) => {
-      if (!number) return;
-      this.manager.additionalNumbers[number] = phoneNumber;
-      participant.dialableCompanyMobile = number;
-      this.storeLocalInformation(participant);
+  /** Lets a colleague be found by his company mobile, too, as it is dialled. */
+  findableByMobile(participant: CParticipant): void {
+    const { manager } = this;
+    const { companyMobile, phoneNumber, userid, isFavourite } = participant;
+    if (!companyMobile) return;
+    askDialable(manager, companyMobile, (number) => {
+      // A favourite's record is made anew each time from his contact.
+      const holder = isFavourite ? manager.library.buddies.getUser(userid) : participant;
+      if (!number || !holder) return;
+      const { additionalNumbers } = manager;
+      const { dialableCompanyMobile: old = '' } = holder;
+      if (additionalNumbers[old] === phoneNumber) delete additionalNumbers[old];
+      if (phoneNumber) additionalNumbers[number] = phoneNumber;
+      holder.dialableCompanyMobile = number;
+      if (!isFavourite) this.storeLocalInformation(participant);
     });
   }
 

@@ -73,14 +73,20 @@ export class Updates extends ManagerPart<CParticipantManager> {
     }
     const changed = completeFavourite(favourite, updatedInfo);
     if (!changed.length) return false;
-    const { buddies } = manager.library;
-    const { alias: nickname, type } = buddies.getUser(favourite.userid) ?? {};
-    // The table is the contacts': it has their type and alias.
-    buddies.storeFavouritesLocalStorage({ ...favourite, userid: favourite.userid ?? '', nickname, type }, true);
+    this.storeFavourite(favourite);
     const news = changed.map((name) => ` / ${name} ${favourite[name]}`).join('');
     logger.info(this.logCategory, `updateFavourite: contact ${favourite.userid} updated with${news}`);
-    buddies.updateUserWithFavouritesLocalStorage(favourite.userid);
     return true;
+  }
+
+  /** Keeps what a favourite's record says beside the server's word, and gives it to his contact. */
+  storeFavourite(favourite: CParticipant): void {
+    const { buddies } = this.manager.library;
+    const { userid = '' } = favourite;
+    // The table is the contacts': it has their type and alias.
+    const { alias: nickname, type } = buddies.getUser(userid) ?? {};
+    buddies.storeFavouritesLocalStorage({ ...favourite, userid, nickname, type }, true);
+    buddies.updateUserWithFavouritesLocalStorage(userid);
   }
 
   /** Lets the signed-in user be found as any other party, as the session server knows him. */
