@@ -612,6 +612,8 @@ async function startFrontEnd(zukAccess: string, managers: object = {}) {
   const other = Object.assign(new CQOR({ zukAccess, managersToStart: [] }), managers);
   other.init();
   await seconds(1);
+  // In place of those that it has built.
+  Object.assign(other, managers);
   const { connectManager } = other;
   for (const name of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_Disconnect'] as const) {
     connectManager.subscribe(undefined, name, (event) => {

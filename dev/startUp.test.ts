@@ -248,7 +248,10 @@ describe('the system manager', () => {
       requestId: expect.stringMatching(/^requestId_20\d\d_[A-Z][a-z]{2}(_\d\d){4}$/),
     });
     expect(system.interfaceServicesRestrictions['participantManager']).toMatchObject({ subscribePresence: true });
-    expect(system.interfaceServicesRestrictions['communicationManager']).toMatchObject({ holdCall: false });
+    expect(system.interfaceServicesRestrictions).toMatchObject({
+      communicationManager: { holdCall: true },
+      historyManager: { deleteElementsInHistory: false },
+    });
     system.areMandatoriesManagersCreated('x', ['meetingManager', 'systemManager']);
     expect(events.get('onSystemMgr_ErrorOccurred')).toHaveLength(1);
   });

@@ -4,7 +4,7 @@ import { logger } from './logging';
 import { guard } from './operation';
 import { type CQORServer, hear } from './server';
 import { joinList } from './texts';
-import { randomIntFromInterval } from './utils';
+import { internalRequestId } from './utils';
 
 /** What a client tells other users' clients. The header names the component there that it is for. */
 export interface ClientData {
@@ -46,7 +46,7 @@ export class CClientMessage extends CEventDispatcher<typeof EVENTS> {
   /** The members of `data` go out in their order. */
   send(
     { data, recips }: { readonly data: ClientData; readonly recips: readonly string[] },
-    requestId = `INTERNAL_REQUEST_${randomIntFromInterval(1, 1_000_000_000)}`,
+    requestId = internalRequestId(),
   ): void {
     const args = { id: requestId, recips: joinList(recips), message: JSON.stringify(data) };
     this.#server.send(undefined, undefined, 'send_client_message', args);

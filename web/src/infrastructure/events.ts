@@ -87,6 +87,8 @@ export class CUnsubscribeAll {
  * subscribers are called by priority, 1 first, and within one in the order in which they subscribed.
  */
 export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUnsubscribeAll {
+  /** There is no such member: by its type a function that takes any bus knows the events of the one that it gets. */
+  declare readonly __events?: E;
   readonly #declared: Set<string>;
   readonly #allowBadSubscribe: boolean;
   /** By event, then by priority. */

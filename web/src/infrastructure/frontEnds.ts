@@ -43,8 +43,8 @@ export interface FrontEnd {
   readonly asksComputerMode?: true;
   /** The language when neither address nor account names one. */
   readonly defaultLanguage?: string;
-  /** Pictures are where the servers say that they lie. */
-  readonly keepsPhotoAddresses?: boolean;
+  /** Pictures and documents are where the servers say that they lie. */
+  readonly keepsAddresses?: boolean;
   /** What it learns of people isn't kept for its next start. */
   readonly storesNobody?: boolean;
   /** Numbers are taken as they are: nobody is asked who has them. */
@@ -73,6 +73,16 @@ export interface FrontEnd {
   readonly withoutConfigurationFile?: true;
   /** The device's address book: the phone's, or that of the desktop's mail client. */
   readonly addressBook?: 'phone' | 'desktop';
+  /** The host tells of the phone's cellular call. */
+  readonly hasCellularCalls?: true;
+  /** Its softphone's sessions show as communications. */
+  readonly showsSoftphoneCalls?: true;
+  /** Unless the host wants otherwise, calls are placed from the device that the user has chosen for it. */
+  readonly dialsFromChosenDevice?: true;
+  /** The host hears of a communication before it has heard of anybody in it. */
+  readonly showsEmptyCommunications?: true;
+  /** The rules by which the session server dials are loaded at the start. */
+  readonly loadsDialingRules?: true;
   /** Seconds between two requests that hold the web-service session open. */
   readonly keepAlivePeriod: number;
 }
@@ -93,6 +103,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     fileType: 'QOR_TABLET_ANDROID',
     videoCalls: 'plain',
     addressBook: 'phone',
+    hasCellularCalls: true,
+    showsSoftphoneCalls: true,
   },
   ui_qt: {
     ...COMMON,
@@ -106,6 +118,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     asksComputerMode: true,
     videoCalls: 'with windows',
     addressBook: 'desktop',
+    showsSoftphoneCalls: true,
+    dialsFromChosenDevice: true,
   },
   ui_ipad: {
     ...COMMON,
@@ -119,6 +133,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     fileType: 'QOR_TABLET_IOS',
     videoCalls: 'plain',
     showsVideoOfOwnStackOnly: true,
+    showsSoftphoneCalls: true,
   },
   ui_desktop: {
     ...COMMON,
@@ -127,6 +142,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     banner: 'nativeInterface, localSIP, socialNetworksManager, dicoManager',
     applicationName: 'QOR_PC_WINDOWS',
     startPage: 'ignored',
+    showsSoftphoneCalls: true,
+    dialsFromChosenDevice: true,
   },
   ui_web: {
     ...COMMON,
@@ -139,11 +156,14 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     withoutRestServices: true,
     watchesNetwork: true,
     startsWithBothChannels: true,
-    keepsPhotoAddresses: true,
+    keepsAddresses: true,
     storesNobody: true,
     looksNoNumbersUp: true,
     defaultLanguage: 'en',
     videoProfile: true,
+    showsSoftphoneCalls: true,
+    showsEmptyCommunications: true,
+    loadsDialingRules: true,
   },
   ui_web_mw: {
     ...COMMON,
@@ -153,6 +173,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     withoutRestServices: true,
     startsWithBothChannels: true,
     looksNoNumbersUp: true,
+    showsEmptyCommunications: true,
+    loadsDialingRules: true,
   },
   ui_qort: {
     ...COMMON,
@@ -174,6 +196,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     erasesCookies: 'browser',
     applicationName: 'KV_ENTRY',
     startPage: 'ignored',
+    showsSoftphoneCalls: true,
+    dialsFromChosenDevice: true,
   },
   ui_TEMPLATE: {
     ...COMMON,
@@ -195,6 +219,9 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     testsLogin: true,
     asksComputerMode: true,
     directSoftphone: true,
+    hasCellularCalls: true,
+    showsSoftphoneCalls: true,
+    showsEmptyCommunications: true,
   },
   ui_test_web: { ...COMMON, hidesSubscriberFailures: false, unitTest: true, startsWithBothChannels: true },
 };

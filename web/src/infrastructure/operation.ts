@@ -70,6 +70,20 @@ export function guard<A extends unknown[], R>(
   return framed(name, step, { report: 'log', ...options }, self);
 }
 
+/** The same frame for a step that hears an event. It counts as succeeded whatever becomes of it. */
+export function listener<A extends unknown[]>(
+  self: object,
+  name: string,
+  step: (...args: A) => void,
+  options?: OperationOptions,
+): (...args: A) => true {
+  const listen = (...args: A): true => {
+    step(...args);
+    return true;
+  };
+  return guard(self, name, listen, { ...options, answer: true });
+}
+
 /**
  * The frame for a step in which the running operation goes on later, such as a server's answer. Log lines and error
  * records name that operation still, with its arguments and its request id, and a failure is reported as its own are.

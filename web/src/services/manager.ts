@@ -2,7 +2,7 @@ import { currentCall } from '../infrastructure/calls';
 import { CEventDispatcher, type EventTuples } from '../infrastructure/events';
 import type { CCoreLibrary } from '../infrastructure/library';
 import { type LogText, logger, parametersOf } from '../infrastructure/logging';
-import { continued, Ending, type Failure, guard, type OperationOptions } from '../infrastructure/operation';
+import { continued, Ending, type Failure, listener, type OperationOptions } from '../infrastructure/operation';
 import { type Answered, type AnsweredErrorFirst, isCutShort, type ServiceError } from '../infrastructure/outcome';
 import { maskData } from '../infrastructure/secrets';
 import type { ConnectionEvents, ConnectSuccess, Disconnect } from './connectionEvents';
@@ -30,6 +30,11 @@ export interface ErrorDetails {
   readonly requestId?: string;
   /** What the record calls the operation, where its frame says something else. */
   readonly calledApi?: string;
+  /** The communication that it is about, at the server and at the softphone. */
+  readonly callId?: string;
+  readonly sipSessionId?: string;
+  /** Whose class the record names, where it isn't the manager's. */
+  readonly reporter?: object;
 }
 
 /** A request to a web service, as the error record names it when it fails. */
@@ -124,12 +129,14 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 
   /** Sends an event. Its arguments are logged, unless the manager has a line of its own. */
   announce<K extends keyof E & string>(event: K, args: E[K], line?: LogText): void {
-    const described = () => {
-      const parameters = args.map((argument) => JSON.stringify(maskData(argument, true))).join(' ');
-      return `${this.constructor.name}_EVENT :: Send event ${event} with parameters= ${parameters}`;
-    };
-    logger.info(this.logCategory, line ?? described);
+    logger.info(this.logCategory, line ?? (() => this.describeEvent(event, args)));
     this.dispatch(event, args);
+  }
+
+  /** The usual log line of an event. */
+  protected describeEvent(event: string, args: readonly unknown[]): string {
+    const parameters = args.map((argument) => JSON.stringify(maskData(argument, true))).join(' ');
+    return `${this.constructor.name}_EVENT :: Send event ${event} with parameters= ${parameters}`;
   }
 
   /** Logs what the running operation was called with. */
@@ -142,17 +149,18 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 
   /** Sends an error as the manager's error event. It names the running operation, where that one's frame says so. */
   report(error: CErrorInterface, details: ErrorDetails = {}): void {
-    const { requestId } = details;
+    const { requestId = currentCall()?.requestId, reporter = this } = details;
     complete(error, details);
     if (!this.#errors.length)
       logger.error(this.logCategory, `${error.constructor.name} : ${error.getMiddleWareComment()}`);
-    for (const handler of this.#errors) handler.dispatchError(error, requestId ?? currentCall()?.requestId, this);
+    for (const handler of this.#errors) handler.dispatchError(error, requestId, reporter);
   }
 
   /** Writes the same record into the log, and tells nobody. */
   note(error: CErrorInterface, details: ErrorDetails = {}): void {
+    const { requestId = currentCall()?.requestId, reporter = this } = details;
     complete(error, details);
-    this.#errors[0]?.displayError(error, details.requestId ?? currentCall()?.requestId, this);
+    this.#errors[0]?.displayError(error, requestId, reporter);
   }
 
   /**
@@ -213,20 +221,16 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     step: (...args: A) => void,
     options?: OperationOptions,
   ): (...args: A) => true {
-    const handle = (...args: A): true => {
-      step(...args);
-      return true;
-    };
-    return guard(this, name, handle, { report: 'record', answer: true, ...options });
+    return listener(this, name, step, { report: 'record', ...options });
   }
 
   /** The operation frame's way to report what an operation of this manager threw. */
-  operationFailed({ message, call }: Failure): void {
+  operationFailed({ message, call }: Failure, details?: ErrorDetails): void {
     const error = CCATCHError.getNewInstance(message);
     if (!this.#errors.length) {
       logger.error(this.logCategory, `!!! CATCH ERROR in ${this.constructor.name}::${call.name} : ${message}`);
-    } else if (call.options.report === 'record') this.note(error);
-    else this.report(error);
+    } else if (call.options.report === 'record') this.note(error, details);
+    else this.report(error, details);
   }
 
   // The connection
@@ -261,7 +265,9 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 }
 
 /** Names the running operation and its parameters too, where its frame says so and the error doesn't yet. */
-function complete(error: CErrorInterface, { label, comment, calledApi }: ErrorDetails): void {
+function complete(error: CErrorInterface, { label, comment, calledApi, callId, sipSessionId }: ErrorDetails): void {
+  if (callId) error.setCallId(callId);
+  if (sipSessionId) error.setSipSessionId(sipSessionId);
   if (label) error.errorsLabels[label]();
   if (calledApi) error.calledApi = calledApi;
   if (comment !== undefined) error.setMiddleWareComment(comment);

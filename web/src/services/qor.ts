@@ -3,6 +3,7 @@ import { type FrontEnd, frontEnd } from '../infrastructure/frontEnds';
 import { CCoreLibrary, type LibraryParameters } from '../infrastructure/library';
 import { logger } from '../infrastructure/logging';
 import { guard, messageOf, operation } from '../infrastructure/operation';
+import { CCommunicationManager } from './communicationManager';
 import { getParam } from './config';
 import { CQORConnectMgr } from './connectionManager';
 import { CContactListManager } from './contactListManager';
@@ -19,7 +20,7 @@ import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
 import { CRoutingManager } from './routingManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import type { CommunicationManager, HistoryManager } from './standIns';
+import type { HistoryManager, MeetingManager, PresentationManager, SharingManager } from './standIns';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
 import { CWebRTCManager } from './webRTCManager';
@@ -49,6 +50,7 @@ type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => objec
 /** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {
   directorySearchManager: (root, library) => new CDirectorySearchManager(root, library),
+  communicationManager: (root, library) => new CCommunicationManager(root, library),
   routingManager: (root, library) => new CRoutingManager(root, library),
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
@@ -102,15 +104,15 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   participantManager!: CParticipantManager;
   systemManager!: CSystemManager;
   directorySearchManager!: CDirectorySearchManager | MockManager;
-  communicationManager!: CommunicationManager | MockManager;
+  communicationManager!: CCommunicationManager | MockManager;
   messagingManager!: MockManager;
   routingManager!: CRoutingManager | MockManager;
-  meetingManager!: MockManager;
+  meetingManager!: MeetingManager | MockManager;
   historyManager!: HistoryManager | MockManager;
-  sharingManager!: MockManager;
+  sharingManager!: SharingManager | MockManager;
   nativeInterface!: CNativeInterface | MockManager;
   localSipManager!: CLocalSipManager | MockManager;
-  presentationManager!: MockManager;
+  presentationManager!: PresentationManager | MockManager;
   supervisionManager!: MockManager;
   managerAssistantManager!: CManagerAssistantManager | MockManager;
   contactListManager!: CContactListManager | MockManager;

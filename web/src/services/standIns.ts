@@ -1,16 +1,57 @@
-/** Stand-ins for managers that aren't built yet. Each offers what is asked of it so far, and goes when the real one comes. */
+import type { CCallLeg } from '../infrastructure/conversation';
+import { type CEventDispatcher, event } from '../infrastructure/events';
 
-export interface CommunicationManager {
-  init(): void;
-  releaseAllLocalSipCommunicationsAndPresentations(): void;
-  isNomadic_sipModeCurrentlyUsed(): boolean;
-  /** Of a session of the softphone. */
-  getSipContext(sessionId: string): { readonly state: string } | null | undefined;
-  isThereConferenceJoinedOnSIP_VIDEO_SpecificDevice(): boolean;
-}
+/** Stand-ins for managers that aren't built yet. Each offers what is asked of it so far, and goes when the real one comes. */
 
 export interface HistoryManager {
   init(): void;
   setStorageTableNameOfHistoryIM(server: string | undefined, user: string | undefined): void;
   purgeLocalStorageHistoryIM(): void;
+  /** Keeps the messages of a conversation that has ended. */
+  storeLocalStorageHistoryIM(id: string, messages: readonly object[]): void;
+  /** A message that waited for the user is an entry of the history, until he deletes it. */
+  storeOfflineImAsHistoryItem(idIM: string): void;
+  deleteOfflineHistoryItem(idIM: string): void;
+}
+
+const MEETING_EVENTS = {
+  onMeetingMgr_meetingStatusChanged:
+    event<[{ state: 'active' | 'inactive' | 'expired'; callId?: string; vanity?: string }]>(),
+};
+
+export interface MeetingManager extends CEventDispatcher<typeof MEETING_EVENTS> {
+  init(): void;
+}
+
+/** What a presentation shows. */
+export interface PresentationInfo {
+  readonly callId?: string;
+  readonly meetingDoc?: object;
+  readonly docId?: string;
+  readonly currentPageUrl?: string;
+  readonly pagesUrls?: readonly string[];
+  readonly activeReader?: object;
+}
+
+const PRESENTATION_EVENTS = {
+  onPresentationMgr_presentationStarted: event<[PresentationInfo]>(),
+  onPresentationMgr_presentationStopped: event<[callId: string]>(),
+  onPresentationMgr_onPageChanged: event<[PresentationInfo]>(),
+};
+
+export interface PresentationManager extends CEventDispatcher<typeof PRESENTATION_EVENTS> {
+  init(): void;
+  stopPresentation(params: { callId: string }, requestId?: string): void;
+}
+
+/** Sharing applications in a communication. A viewer has a leg for what he views. */
+export interface SharingManager {
+  init(): void;
+  /** Tells the host of an application that somebody else shares there. */
+  isThereAPublishingIntoThisCommunication(callId: string): void;
+  stopSharingIfIAmIAPublisherInThisCommunication(params: { callId: string }): void;
+  /** Gives the id of the leg that goes, or -1. */
+  stopViewingIfIAmIAViewerInThisCommunication(params: { callId: string }): string | -1;
+  checkIfViewerLegActiveOnLocalDevice(viewerLeg: CCallLeg): boolean;
+  isLocalDeviceOwnerOfThisViewerLeg(leg: { legId: string; sharingSessionId: string }): boolean;
 }

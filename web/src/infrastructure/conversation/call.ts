@@ -41,7 +41,20 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
   declare lecture_mode?: boolean;
   declare subject?: string;
   declare delegate?: boolean;
-  declare bix_conference?: string;
+  /** It runs on the conferencing server. */
+  declare bix_conference?: boolean;
+  declare webinar?: boolean;
+  /** What the telephone exchange says of the user's part: "RINGING_INCOMING", "ACTIVE", "HELD" and others. */
+  declare 'jeb.callData.state'?: string;
+  /** The number that was called first. */
+  declare 'jeb.callData.initialCalled'?: string;
+  declare 'jeb.callData.callUUID'?: string;
+  /** Of the request that has placed the call. */
+  declare 'jeb.requestId'?: string;
+  /** "PICKED_UP", "FORWARDED", "REDIRECTED", "TRANSFERRED". */
+  declare 'jeb.cause'?: string;
+  /** The number of whoever has left by a transfer. */
+  declare 'jeb.removedParticipantId'?: string;
   [pair: string]: unknown;
   readonly #server: CQORServer | undefined;
   /** Since the last update began. */

@@ -13,11 +13,36 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   readonly particId: string;
   readonly id: string;
   declare userid?: string;
+  /** Who has set it up. */
+  declare creator?: string;
+  /** "click_in" for who has come by himself. */
+  declare join_method?: string;
   declare displayname?: string;
   declare avatar?: string;
-  /** Status words. */
+  /** Status words, and the number that goes with them. */
   declare statustype?: string;
+  declare statuscode?: string;
   declare isleader?: boolean;
+  /** He speaks. */
+  declare isactive?: boolean;
+  /** Nobody is to see who it is. */
+  declare private?: boolean;
+  declare 'jeb.anonymous'?: boolean;
+  /** The device that carries it, and that device's state in the call. */
+  declare device_id?: string;
+  declare 'jeb.deviceId'?: string;
+  declare 'jeb.state'?: string;
+  /** The number that it reaches. */
+  declare override_phone?: string;
+  /** The kind of party: " SERVICE", with the blank, for a voice mail, an attendant or a bridge. */
+  declare wuz_type?: string;
+  /** The SIP session bears it too. */
+  declare wuz_callid?: string;
+  /** Name his part of the call to the web services, and that of the call which this one continues. */
+  declare wuz_call_ref?: string;
+  declare wuz_prev_call_ref?: string;
+  /** There may be blanks around it. */
+  declare wuz_cause?: string;
   /** Words such as "no_mute", with "," between them. */
   declare restrictions?: string;
   /** Names of operations, with ";" between them, and which of them these are: "call;leg", "call" or "leg". */

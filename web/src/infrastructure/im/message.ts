@@ -24,6 +24,8 @@ export class CIM {
   out = false;
   /** Details of what the history tells besides messages. */
   data: MessageDetails = {};
+  /** The host has been told of it, as often as it is sent. */
+  declare echoAlreadySent?: boolean;
   /** The recipients' privileges in the conversation, position by position. */
   declare privileges?: string;
 }

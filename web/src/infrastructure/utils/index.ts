@@ -53,6 +53,11 @@ export function randomIntFromInterval(min?: number, max?: number): number {
   return Math.floor(Math.random() * (max - min + 1)) + min;
 }
 
+/** A request id for what the middleware asks of itself. */
+export function internalRequestId(): string {
+  return `INTERNAL_REQUEST_${randomIntFromInterval(1, 1_000_000_000)}`;
+}
+
 /**
  * Reads a record written as a script literal. Callers tell an empty answer from a record by an empty '', which makes the
  * text unreadable, and an escaped apostrophe keeps its backslash.

@@ -1,8 +1,8 @@
 import { clear, type KeyedRecord, keyedRecord } from '../../infrastructure/data';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { absoluteAddress } from '../absoluteAddress';
 import { CManager } from '../manager';
 import { withParts } from '../managerParts';
 import { PendingRequests } from '../pendingRequests';
@@ -145,17 +145,8 @@ export class CParticipantManager extends withParts(CManager<typeof EVENTS>, part
     return false;
   }
 
-  /** Where the host finds a picture. Whoever works outside reaches the web services at their public address. */
   getAbsoluteUrlPhoto(photo: string | undefined): string | undefined {
-    const { connectManager, applicationType } = this.root;
-    const isText = typeof photo === 'string' && photo !== '';
-    if (!isText || !connectManager || frontEnd(applicationType).keepsPhotoAddresses) return photo;
-    if (photo.startsWith('http')) {
-      const [inside, outside] = [connectManager.getZukUrl('private'), connectManager.getZukUrl('public')];
-      return inside && outside && connectManager.isRemoteWorker() ? photo.replace(inside, () => outside) : photo;
-    }
-    const isLocal = photo.includes('file:') || photo.includes('content:');
-    return isLocal ? photo : (connectManager.getQadUrl() ?? '') + photo;
+    return typeof photo === 'string' ? absoluteAddress(this.root, photo) : photo;
   }
 
   // The user's tables

@@ -1,0 +1,245 @@
+import type { CCall, CCallLeg, CConversation } from '../../infrastructure/conversation';
+import { type KeyedRecord, keyedRecord } from '../../infrastructure/data';
+import { type CEventDispatcher, CUnsubscribeAll, type EventTuples } from '../../infrastructure/events';
+import { logger } from '../../infrastructure/logging';
+import { type Failure, guard, listener, operation } from '../../infrastructure/operation';
+import type { CParticipant } from '../participantManager';
+import type { CCommunicationManager } from '.';
+import { type AudioState, audioMachine, type EntryAction } from './audioMachine';
+import { AUDIO_STATES, type Entered } from './audioStates';
+import { AUDIO_UPDATES } from './audioUpdates';
+import { callFailed, messageFailed } from './callErrors';
+import { updateCommunication } from './callUpdate';
+import { Capabilities } from './capabilities';
+import { evaluateCapabilities, evaluateIMEscalation } from './dynamicCapabilities';
+import { type CallState, eventLine, type InvitationCapabilities, type MediasStatus, type OpenMedia } from './events';
+import { takeMessage, tellTyping } from './messages';
+import {
+  addStatus,
+  type ParticipantStatus,
+  type StatusInformation,
+  serializeStatus,
+  updateRecording,
+  updateStatuses,
+} from './participantStatus';
+import { carriedByPhone } from './sipLink';
+
+/** What the host has been told of a communication, beyond its media. */
+export interface CommunicationInformations {
+  /** Nobody fills it. */
+  callId: string;
+  owner?: string;
+  subject?: string;
+  lecture_mode?: boolean | '';
+  bix_conference?: boolean | '';
+  meetingRecordingOnGoing: boolean;
+  recording: boolean;
+}
+
+/**
+ * What the user has in one server call: everything that the host has been told of it, and how his audio in it stands. It
+ * lives as long as the call's conversation, over several calls in it.
+ */
+export class CConversationContext extends CUnsubscribeAll {
+  /** The server call id. */
+  readonly id: string;
+  /** The reference of the call that this one continues. */
+  previousCallId: string | undefined;
+
+  // What the host knows
+  /** By user id. */
+  readonly eventParticipantAddedAlreadySent = keyedRecord<true>();
+  event_onComMg_newCommunication_AlreadySent = false;
+  callMediaAlreadyOpened = false;
+  sipCallIdLinkageAlreadySent = false;
+  /** The request under which "onComMg_IMSessionCreated" is still to be sent. */
+  IMSessionCreatedEventToBeSent: string | undefined;
+  MDWCallState: CallState = 'Idle';
+  /** The device that the user is on. */
+  connectedDevice: string | undefined;
+  /** How the call has come to him, "PICKED_UP" or "FORWARDED", and the number that was called first. */
+  cause: string | undefined;
+  initialCalled: string | undefined;
+  /** Of the notice that he is called. */
+  previousCapabilitiesIntoMediaInvitation: Partial<InvitationCapabilities> = {};
+  readonly mediasStatus: Required<MediasStatus> = {
+    audio: false,
+    video: false,
+    im: false,
+    presentation: false,
+    sharing: false,
+  };
+  /** By `getParticipantStatusId`. */
+  readonly participantsStatus = keyedRecord<ParticipantStatus>();
+  readonly localParticipantCapabilities = new Capabilities();
+  readonly communicationInformations: CommunicationInformations = {
+    callId: '',
+    owner: '',
+    subject: '',
+    lecture_mode: '',
+    bix_conference: '',
+    meetingRecordingOnGoing: false,
+    recording: false,
+  };
+  /** The presentation's latest event, for the user when he comes back into the messages. */
+  presentationInfo: object | undefined;
+  /** The user has left the conference that he owns. */
+  ownerHasLeftItsConf = false;
+
+  // What carries the call
+  /** The softphone's session: ask `sipLink.ts` what it means. */
+  SIPSessionId: string | undefined;
+  /** The phone's cellular call. */
+  gsmId: number | undefined;
+  /** The state of each of the user's devices, in the server's words. */
+  readonly mapOfDevicesStates = keyedRecord<string>();
+  /** The softphone has hung up, and the server may have to hear of it again: at the next break, or as soon as it can be reached. */
+  hangUpUsingTamsa: 'none' | 'hangUpShouldBeDone' | 'HangUpMustBeDone' = 'none';
+  /** Set by a break of the connection, until the call has been looked for among those that live. */
+  tag: 'connected' | 'disconnected' | undefined;
+  /** The softphone's sessions that it isn't linked to. */
+  sipContextExcluded: KeyedRecord<true> = keyedRecord();
+  readonly pyxCorrelation: { realSIPSessionId?: string } = {};
+  /** The held session of a conference of three that the softphone holds together. */
+  sipSessionInHold_CaseOfPyxConfWithQUIBEL: string | undefined;
+  /** The softphone has replaced its session by another. */
+  session_changed: boolean | undefined;
+  managerAssistantCase = false;
+  nomadicGSMChannelOpened = false;
+
+  // What has been asked
+  firstCalled_userId: string | undefined;
+  /** Or the session in which it goes on. */
+  videoRequested: 'requested' | 'inprogress' | 'askedFromDistant' | (string & {}) | undefined;
+  /** The host's windows. */
+  localVideoHandle: unknown;
+  remoteVideoHandle: unknown;
+  /** Of the request for video. */
+  requestId: string | undefined;
+  firstVideoLegRemoved: boolean | undefined;
+  addAudioRequested = false;
+  joinConferenceRequested = false;
+  joinConfWithVideoCapabilityForPyxUser = false;
+  automaticAnwserCallForJoinConfRequestIsOnGoing = false;
+  divertToLocalDeviceIsRequested_PleaseAutoAnswerCall = false;
+  /** The user is called, and his notice waits for the caller's leg. */
+  readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = false;
+  /** A leg's id, or -1. */
+  IMLegToReleaseWhenThisViewerLegIsReleased: string | -1 = -1;
+  thirdPccMakeCallWatchDogIdentifier: ReturnType<typeof setTimeout> | undefined;
+
+  readonly audioFsm = audioMachine();
+  audioFsmPreviousState: AudioState | undefined;
+  /** Not a member that shows in copies and log lines. */
+  declare readonly manager: CCommunicationManager;
+
+  constructor(manager: CCommunicationManager, { id, call, IMs }: CConversation) {
+    super();
+    Object.defineProperty(this, 'manager', { value: manager });
+    this.id = id;
+    for (const [name, action] of Object.entries(AUDIO_STATES)) {
+      const enter: EntryAction = (event, from, to, ...brought) => {
+        logger.debug(this.logCategory, `${id} : ${event} leads from ${from} to ${to}`);
+        const entered: Entered = { event, from, before: this.audioFsmPreviousState };
+        this.audioFsmPreviousState = from;
+        (action as (...args: unknown[]) => void)(this, entered, ...brought);
+      };
+      this.audioFsm[name as keyof typeof AUDIO_STATES] = guard(this, name, enter, REPORTED);
+    }
+    const hear = <E extends EventTuples<E>, K extends keyof E & string>(
+      bus: CEventDispatcher<E>,
+      event: K,
+      step: (...args: E[K]) => void,
+    ) => bus.subscribe(this, event, listener(this, event, step, REPORTED));
+    hear(call, 'onError', (error, params) => callFailed(this, error, params));
+    hear(call, 'onCallUpdate', (_call, legs) => updateCommunication(this, call, legs));
+    hear(IMs, 'onIM', (im) => takeMessage(this, im));
+    hear(IMs, 'onUserTyping', (_from, typing, userid) => tellTyping(this, typing, userid));
+    hear(IMs, 'onError', (error, params) => messageFailed(this, error, params));
+  }
+
+  get logCategory(): string {
+    return this.manager.logCategory;
+  }
+
+  operationFailed(failure: Failure): void {
+    this.manager.operationFailed(failure, { reporter: this });
+  }
+
+  /** None once it has ended. */
+  get conversation(): CConversation | undefined {
+    return this.manager.library.conversations.getConversation(this.id);
+  }
+
+  /** The payload of "onComMg_updateMedia". */
+  mediaInfo(): OpenMedia {
+    return { callId: this.id, mediasStatus: { ...this.mediasStatus }, localSipUsed: carriedByPhone(this) };
+  }
+
+  /** Tells the host which media are open. Where several places do, a tag names them in the log. */
+  announceMedia(tag = '', more?: Partial<OpenMedia>): void {
+    const info = { ...this.mediaInfo(), ...more };
+    this.manager.announce('onComMg_updateMedia', [info], () => eventLine(`onComMg_updateMedia${tag}`, info));
+  }
+
+  /** Whether the user has placed the call. Nobody knows while he has no audio in it. */
+  @operation()
+  isLocalUserTheCaller(): boolean | undefined {
+    const call = this.conversation?.call;
+    const state = call?.['jeb.callData.state'];
+    if (state === 'DIALING' || state === 'RINGING_OUTGOING') return true;
+    if (state === 'RINGING_INCOMING') return false;
+    const leg = call?.getMyId('audio');
+    if (!leg) return undefined;
+    const { me } = this.manager;
+    if (!leg.creator) return me.is(call?.owner);
+    return me.is(leg.creator) && leg.join_method !== 'click_in';
+  }
+
+  /** Whatever the device. */
+  @operation({ names: ['deviceNumber'], answer: false })
+  isLocalSIPDeviceUsed(_deviceNumber?: string): boolean {
+    return this.manager.root.isApplicationWithStackSip();
+  }
+
+  /** Lets the audio follow an update of the call, or legs that are played again. */
+  @operation('call', 'legs')
+  generateEventForAudioFSM(call: CCall, legs: readonly CCallLeg[]): void {
+    AUDIO_UPDATES[this.audioFsm.current]?.(this, call, legs);
+  }
+
+  /** Gives the participant's status, made if need be. Nothing while his user id isn't known: it comes later then. */
+  @operation('participant')
+  addNewParticipantStatus(participant: CParticipant): ParticipantStatus | undefined {
+    return addStatus(this, participant);
+  }
+
+  @operation('userid')
+  serializeParticipantStatus(userid: string | undefined): Partial<StatusInformation> | undefined {
+    return serializeStatus(this, userid);
+  }
+
+  /** Takes the participants' status from legs: those that have changed, or all. */
+  @operation('call', 'legs')
+  checkParticipantsStatusChange(call: CCall, legs: readonly CCallLeg[] | KeyedRecord<CCallLeg>): void {
+    updateStatuses(this, call, Object.values(legs));
+  }
+
+  @operation('call')
+  checkRecordingStatusChange(call: CCall): void {
+    updateRecording(this, call);
+  }
+
+  /** Works out anew what the user can do, and tells the host of a change. */
+  @operation('call', 'legs')
+  checkDynamicCapabilitiesChange(call: CCall, _legs?: readonly CCallLeg[] | KeyedRecord<CCallLeg>): void {
+    evaluateCapabilities(this, call);
+  }
+
+  @operation('call')
+  manageDynamicCapabilityAbleToMakeIMEscalation(call: CCall | undefined): void {
+    evaluateIMEscalation(this, call);
+  }
+}
+
+const REPORTED = { report: 'event' } as const;

@@ -1,0 +1,173 @@
+import type { CUser } from '../../infrastructure/contacts';
+import type { CConversation } from '../../infrastructure/conversation';
+import { clear } from '../../infrastructure/data';
+import type { CDocument } from '../../infrastructure/documents';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { freshTime } from '../../infrastructure/ids';
+import { logger } from '../../infrastructure/logging';
+import { joinList } from '../../infrastructure/texts';
+import { CBADParameterError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import { CMeetingDocument, conversionErrorOf } from '../meetingDocument';
+import type { CParticipant } from '../participantManager';
+import { isSameParty } from '../participantManager/identity';
+import type { CCommunicationManager } from '.';
+import { CConversationContext } from './context';
+import { isSameId } from './me';
+
+/** Follows each conversation of the server, from its first sign to its end. */
+export class Conversations extends ManagerPart<CCommunicationManager> {
+  override start(): void {
+    const { manager } = this;
+    manager.hear(manager.library.conversations, 'onNewConversation', (conversation) => this.#follow(conversation));
+  }
+
+  #follow(conversation: CConversation): void {
+    const { manager } = this;
+    const { id, members, documents } = conversation;
+    manager.conversationContexts[id] ??= new CConversationContext(manager, conversation);
+    const context = manager.conversationContexts[id];
+    if (frontEnd(manager.root.applicationType).showsEmptyCommunications) {
+      if (!manager.isClosing(id)) manager.announce('onComMg_newCommunication', [{ callId: id }]);
+      context.event_onComMg_newCommunication_AlreadySent = true;
+    }
+    // They end with the context's own subscriptions.
+    const hear: typeof manager.hear = (bus, event, step) => manager.hear(bus, event, step, context);
+    hear(members, 'onUserChange', (member) => manager.updateAvatar(member, id));
+    hear(conversation, 'onEndConversation', () => this.#end(conversation));
+    hear(conversation, 'onMemberAdd', (member) => this.#welcome(id, member));
+    hear(conversation, 'onMemberDelete', (member) => {
+      if (manager.me.is(member.userid)) this.#leave(conversation);
+      else this.#forget(conversation, member);
+    });
+    hear(documents, 'onDocumentUpdate', (document) => this.#updateDocument(conversation, document));
+    hear(documents, 'onDocumentDelete', (document) => {
+      const deleted = new CMeetingDocument(document, manager.root).serializeMeetingDocument();
+      manager.announce('onComMg_documentDeleted', [{ callId: id, document: deleted }]);
+    });
+    documents.refresh();
+  }
+
+  // Members
+
+  #welcome(id: string, member: CUser): void {
+    const { manager } = this;
+    if (manager.isClosing(id)) {
+      manager.closeIMSession(id, 'internalCall_dueToPostConversationContextInformation');
+      return;
+    }
+    const participant = manager.getUserCompleteInfo(member.userid, id);
+    if (!participant) return;
+    this.#askPresence(participant);
+    const { type, userid, phoneNumber, login } = participant;
+    if (type === 'PENDING' && !userid && !phoneNumber && login) participant.userid = login;
+    manager.sendOnAddParticipantIntoCommunication(id, participant);
+  }
+
+  /** The presence of favourites is known. */
+  #askPresence({ type, isFavourite, userid }: CParticipant): void {
+    const { me, root } = this.manager;
+    if (type !== 'USER' || isFavourite || isSameId(userid, me.modelId)) return;
+    const requestId = `QOR_ComMgr_onMemberAdd_${freshTime()}`;
+    root.participantManager.getCollaborationPresence({ userid }, requestId, (presence) =>
+      logger.info(this.logCategory, `The presence of ${userid} is ${JSON.stringify(presence)}`),
+    );
+  }
+
+  /** Somebody may be in the conversation under two ids, such as his user id and his number. */
+  #forget({ id, members }: CConversation, member: CUser): void {
+    const { manager } = this;
+    const participant = manager.getUserCompleteInfo(member.userid, id);
+    if (!participant) return;
+    const others = Object.values(members.users).filter(({ userid }) => userid !== member.userid);
+    const isStillThere = others.some(({ userid }) => isSameParty(manager.getUserCompleteInfo(userid, id), participant));
+    if (!isStillThere) manager.sendOnRemoveParticipantIntoCommunication(id, participant);
+  }
+
+  /** The user himself has left, and the others stay. While he has audio there, it ends first. */
+  #leave(conversation: CConversation): void {
+    const { manager } = this;
+    const { id, members } = conversation;
+    const context = manager.getConversationContext(id);
+    if (context?.audioFsm.current !== 'Idle') return;
+    const left = Object.keys(members.users).length;
+    if (!manager.isClosing(id)) manager.sendOnCloseCommunicationEvent(id, left);
+    const { owner } = context.communicationInformations;
+    if (this.#isServerWithoutHistory() && manager.me.owns({ userid: owner }) && conversation.features.im && left) {
+      this.#addToHistory(conversation);
+    }
+    // If he comes back, he hears of everybody again.
+    clear(context.eventParticipantAddedAlreadySent);
+    clear(context.participantsStatus);
+  }
+
+  // Documents
+
+  #updateDocument({ id, pendingIMMembers }: CConversation, changed: CDocument): void {
+    const { manager } = this;
+    const document = new CMeetingDocument(changed, manager.root);
+    manager.announce('onComMg_documentUpdated', [{ callId: id, document: document.serializeMeetingDocument() }]);
+    const { status, type } = document;
+    const label = conversionErrorOf(document);
+    if (label) {
+      const comment = `An error occured during upload document process ! Reason is ${label}`;
+      manager.report(CBADParameterError.getNewInstance(), { label, comment, callId: id });
+    }
+    // Whoever has no messages yet comes into them, and sees the document.
+    const isToBeSeen = status === 'ready' || (type === 'attachment' && status !== 'error');
+    if (isToBeSeen && Object.keys(pendingIMMembers).length) {
+      manager.sendIM({ sessionId: id, message: '', onlyOnline: true });
+    }
+  }
+
+  // The end
+
+  #end(conversation: CConversation): void {
+    const { manager } = this;
+    const { id, IMs } = conversation;
+    const context = manager.getConversationContext(id);
+    manager.closeCallToastNotification(id);
+    if (context && context.audioFsm.current !== 'Idle') context.audioFsm.ev_dropped();
+    manager.sendOnCloseCommunicationEvent(id, 0);
+    if (context) {
+      context.audioFsm.current = 'Idle';
+      context.unsubscribeAll();
+      delete manager.conversationContexts[id];
+    }
+    if (this.#isServerWithoutHistory() && IMs.IMs.length) this.#keepMessages(conversation);
+    manager.library.conversations.remove(id);
+  }
+
+  // Older servers keep no history of messages
+
+  #isServerWithoutHistory(): boolean {
+    return this.manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8() === false;
+  }
+
+  #keepMessages({ id, IMs }: CConversation): void {
+    const { participantManager } = this.manager.root;
+    const messages = IMs.IMs.map(({ from, message, time }) => ({
+      senderParticipant: participantManager.serializeParticipant(participantManager.getParticipant({ userid: from })),
+      message,
+      time,
+      msSinceFirstOf1970: time?.getTime(),
+    }));
+    this.manager.root.startedManager('historyManager')?.storeLocalStorageHistoryIM(`im_0.${id}`, messages);
+  }
+
+  /** The history gets the conversation now: it goes on without its owner. */
+  #addToHistory({ id, start_utc, call, membersHistory, features }: CConversation): void {
+    const entry = {
+      no_server_ref: true,
+      id: `0.${id}`,
+      replayId: `${id}.rep`,
+      callid: id,
+      startUtc: start_utc / 1000,
+      endUtc: Date.now() / 1000,
+      subject: call.subject,
+      participants: joinList(Object.keys(membersHistory)),
+      features: joinList(Object.keys(features)),
+    } as const;
+    this.manager.announce('onComMg_fakeHistoryItemAdded', [entry]);
+  }
+}

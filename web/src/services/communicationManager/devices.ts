@@ -1,0 +1,41 @@
+import type { CCall } from '../../infrastructure/conversation';
+import type { CConversationContext } from './context';
+import type { CallState } from './events';
+
+/** The state of the device that the user is on, as his call stands. */
+const SOUGHT: Partial<Record<CallState, string>> = {
+  Dialing: 'DIALING',
+  DialingDone: 'DIALING',
+  Calling: 'RINGING_OUTGOING',
+  Conversation: 'ACTIVE',
+};
+
+/** The device that the user is on, by what the server says of each of them. Of several the last one counts. */
+export function deviceFor({ mapOfDevicesStates }: CConversationContext, callState: CallState): string {
+  const sought = SOUGHT[callState];
+  const found = Object.entries(mapOfDevicesStates).filter(([, state]) => sought && state === sought);
+  return found.at(-1)?.[0] ?? '';
+}
+
+/**
+ * Servers since 8.1 name the device that carries the user's audio: his others are out of the call then. Gives the device,
+ * or with an older server, or without such a leg, what is given.
+ */
+export function settleDevice(
+  { mapOfDevicesStates, manager }: CConversationContext,
+  call: CCall | undefined,
+  otherwise?: string,
+): string | undefined {
+  const leg = call?.getMyId('audio');
+  if (!leg || !manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8_1()) return otherwise;
+  const { device_id } = leg;
+  for (const id of Object.keys(mapOfDevicesStates)) mapOfDevicesStates[id] = id === device_id ? 'ACTIVE' : 'RELEASING';
+  return device_id;
+}
+
+/** The call leaves the user's devices: those that carry it, or all that had a part in it. */
+export function releaseDevices({ mapOfDevicesStates }: CConversationContext, which: 'active' | 'all'): void {
+  for (const [id, state] of Object.entries(mapOfDevicesStates)) {
+    if (which === 'all' ? state : state === 'ACTIVE') mapOfDevicesStates[id] = 'RELEASING';
+  }
+}

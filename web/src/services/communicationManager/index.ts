@@ -1,0 +1,75 @@
+import { frontEnd } from '../../infrastructure/frontEnds';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import { withParts } from '../managerParts';
+import type { CQOR } from '../qor';
+import { AllowedOperations } from './allowedOperations';
+import { Answering } from './answering';
+import { CallbackRequests } from './callbackRequests';
+import { CallEvents } from './callEvents';
+import { CellularCall } from './cellularCall';
+import { ClientMessages } from './clientMessages';
+import { Closing } from './closing';
+import { ComputerModes } from './computerModes';
+import { Conversations } from './conversations';
+import { IMSessions } from './imSessions';
+import { LookUps } from './lookUps';
+import { Messages } from './messages';
+import { Notices } from './notices';
+import { OfflineMessages } from './offlineMessages';
+import { ParticipantEvents } from './participantEvents';
+import { Presentations } from './presentations';
+import { PretendedMessages } from './pretendedMessages';
+import { PyxCorrelation } from './pyxCorrelation';
+import { Recovery } from './recovery';
+import { Releasing } from './releasing';
+import { ServerErrors } from './serverErrors';
+import { SipCorrelation } from './sipCorrelation';
+import { SoftphoneSessions } from './softphoneSessions';
+import { StandIns } from './standIns';
+import { CommunicationState } from './state';
+
+const parts = (manager: CCommunicationManager) =>
+  [
+    new LookUps(manager),
+    new Closing(manager),
+    new PretendedMessages(manager),
+    new Conversations(manager),
+    new Recovery(manager),
+    new CallEvents(manager),
+    new ParticipantEvents(manager),
+    new Messages(manager),
+    new Notices(manager),
+    new AllowedOperations(manager),
+    new SipCorrelation(manager),
+    new PyxCorrelation(manager),
+    new ComputerModes(manager),
+    new SoftphoneSessions(manager),
+    new CellularCall(manager),
+    new OfflineMessages(manager),
+    new Presentations(manager),
+    new ServerErrors(manager),
+    new ClientMessages(manager),
+    new Answering(manager),
+    new Releasing(manager),
+    new IMSessions(manager),
+    new CallbackRequests(manager),
+    new StandIns(manager),
+  ] as const;
+
+/** People's calls, conferences and messages, whichever way they come. What it knows stands in `state.ts`. */
+export class CCommunicationManager extends withParts(CommunicationState, parts) {
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library);
+    logger.info(this.logCategory, 'Starting of Communication Manager');
+  }
+
+  protected start(): void {
+    const { dialsFromChosenDevice, loadsDialingRules } = frontEnd(this.root.applicationType);
+    this.isDialFromActivated = dialsFromChosenDevice === true;
+    if (!loadsDialingRules) return;
+    this.library.localUser.phones.rules.load(() =>
+      logger.info(this.logCategory, 'Phone rules have been successfully loaded for ui_web !'),
+    );
+  }
+}

@@ -1,0 +1,60 @@
+import type { CCall, CCallLeg } from '../../infrastructure/conversation';
+import type { CConversationContext } from './context';
+
+/*
+ * Reading a call's legs. The user's own one of a type is `call.getMyId(type)`. A leg that an update drops is among the legs
+ * that the update brings, and no longer in `call.legs`.
+ */
+
+/** What a leg's `statuscode` says. */
+export const LegCode = {
+  /** It is set up and rings. */
+  alerting: 2,
+  gone: 4,
+  inProgress: 100,
+  connected: 203,
+} as const;
+
+export function codeOf({ statuscode }: CCallLeg): number {
+  return Number(statuscode);
+}
+
+export function isGone(leg: CCallLeg): boolean {
+  return codeOf(leg) === LegCode.gone || leg.isDisconnected();
+}
+
+export function audioLegs(call: CCall): CCallLeg[] {
+  return Object.values(call.legs).filter(({ type }) => type === 'audio');
+}
+
+/** A voice mail, an attendant or a bridge, and nobody who speaks. */
+export function isService({ type, wuz_type }: CCallLeg): boolean {
+  return type === 'audio' && wuz_type === ' SERVICE';
+}
+
+/** Whoever is on it doesn't show who he is. */
+export function isAnonymous(leg: CCallLeg): boolean {
+  return leg.private === true || leg['jeb.anonymous'] === true;
+}
+
+/** The leg that tells the call's SIP UUID: the user's own, or the first that knows it. */
+export function uuidLeg(call: CCall): CCallLeg | undefined {
+  const own = call.getMyId('audio');
+  return own?.wuz_callid ? own : audioLegs(call).find(({ wuz_callid }) => wuz_callid);
+}
+
+/**
+ * Whether the leg is the user's and its end is that of his audio. Older servers tell of each of his devices, and then only
+ * the one that carries the call counts.
+ */
+export function endsAudio({ manager, SIPSessionId }: CConversationContext, leg: CCallLeg): boolean {
+  const { me, library, root } = manager;
+  if (leg.type !== 'audio' || !me.owns(leg) || !isGone(leg)) return false;
+  const { override_phone } = leg;
+  return (
+    !SIPSessionId ||
+    me.owns({ userid: override_phone }) ||
+    override_phone === root.startedManager('localSipManager')?.localDeviceNumber ||
+    !!library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()
+  );
+}

@@ -1,0 +1,57 @@
+import type { CCallLeg } from '../../infrastructure/conversation';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import type { CLocalParticipant } from '../participantManager';
+import type { CQOR } from '../qor';
+
+/** Whether two user ids are the same. They are written in any case, and nobody's id is nobody else's. */
+export function isSameId(one: string | undefined, other: string | undefined): boolean {
+  return !!one && one.toLowerCase() === other?.toLowerCase();
+}
+
+/** The signed-in user, under the names by which he is known. */
+export class Me {
+  readonly #root: CQOR;
+  readonly #library: CCoreLibrary;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    this.#root = root;
+    this.#library = library;
+  }
+
+  get local(): CLocalParticipant {
+    return this.#root.participantManager.localParticipant;
+  }
+
+  /** At the session server: that of his legs, and of the calls that he owns. */
+  get login(): string | undefined {
+    return this.#library.server.settings.username;
+  }
+
+  /** As a participant. */
+  get userId(): string | undefined {
+    return this.local.participant?.userid;
+  }
+
+  /** As the data model learns it first. */
+  get modelId(): string | undefined {
+    return this.#library.localUser.userInfo.userid;
+  }
+
+  get phoneNumber(): string | undefined {
+    return this.local.participant?.phoneNumber;
+  }
+
+  get isPyx(): boolean {
+    return this.local.isPyxUser();
+  }
+
+  /** Whether a leg is his, or any other record with a user id of the session server. */
+  owns({ userid }: Pick<CCallLeg, 'userid'>): boolean {
+    return this.#library.server.settings.isOwnUser(userid);
+  }
+
+  /** Whether a participant's user id is his. */
+  is(userid: string | undefined): boolean {
+    return isSameId(userid, this.userId);
+  }
+}

@@ -1,0 +1,37 @@
+import type { CCall, CCallLeg } from '../../infrastructure/conversation';
+import { ManagerPart } from '../managerParts';
+import type { CCommunicationManager } from '.';
+import { releaseDevices } from './devices';
+
+/*
+ * What the server hasn't said, or no longer can, is played as if it had: it takes the whole road through members, context,
+ * audio and events before the call returns. Conversation and context may be gone then.
+ */
+
+/** Ends a leg. Its medium is its type, and nobody's number stands for the one that it reached, unless given. */
+export function pretendLegDropped(
+  { library }: CCommunicationManager,
+  { id, owner }: CCall,
+  { id: legId, particId, userid = '', creator = '', type }: CCallLeg,
+  overridePhone = '',
+): void {
+  library.server.simulateLegDropped(id, particId, legId, owner, userid, creator, overridePhone, type);
+}
+
+export class PretendedMessages extends ManagerPart<CCommunicationManager> {
+  /** Ends the user's audio in a call that has some. Messages go on; without any the whole conversation ends. */
+  endOwnAudio(callId: string): void {
+    const { manager } = this;
+    const { library, root } = manager;
+    const call = library.conversations.getCall(callId);
+    const leg = call?.getMyId('audio');
+    if (!call || !leg) return;
+    const context = manager.getConversationContext(callId);
+    if (!context?.mediasStatus.im) {
+      library.server.forceSimulateOnEndConversationForDefenseCases(callId);
+      return;
+    }
+    releaseDevices(context, 'active');
+    pretendLegDropped(manager, call, leg, root.startedManager('localSipManager')?.localDeviceNumber);
+  }
+}

@@ -1,0 +1,51 @@
+import { VIRTUAL_SIP_SESSION } from '../../infrastructure/ids';
+import type { CConversationContext } from './context';
+import type { CLocalSIPConversationContext } from './records';
+
+/*
+ * The link between a server call and the session of the phone's softphone that carries it: the context's `SIPSessionId`
+ * and the session record's `QadSessionId`. Ask these functions: the text has four meanings.
+ *
+ *   nothing                the phone's softphone has no part in the call
+ *   SIP_NOT_YET_DEFINED    it has, and its session isn't known yet
+ *   "SIP_MdwSession_…"     made up here, for a call that the server shows on the desk phone: the softphone's own session
+ *                          stands in `pyxCorrelation.realSIPSessionId`
+ *   any other              the softphone's own id. Its record may be gone: `manager.getSipContext` gives it
+ */
+export const SIP_NOT_YET_DEFINED = 'NotYetDefined';
+
+type Linked = Pick<CConversationContext, 'SIPSessionId'>;
+
+/** The flag `localSipUsed` of the events. */
+export function carriedByPhone({ SIPSessionId }: Linked): boolean {
+  return !!SIPSessionId;
+}
+
+export function hasSession({ SIPSessionId }: Linked): boolean {
+  return !!SIPSessionId && SIPSessionId !== SIP_NOT_YET_DEFINED;
+}
+
+/** The session that the softphone takes commands for. */
+export function softphoneSession(context: Linked): string | undefined {
+  const { SIPSessionId } = context;
+  return hasSession(context) && !SIPSessionId?.startsWith(VIRTUAL_SIP_SESSION) ? SIPSessionId : undefined;
+}
+
+/** Links the call to a session, and leaves the session's record as it is. The host hears of a new link again. */
+export function relink(context: CConversationContext, sipSessionId: string): void {
+  if (context.SIPSessionId === sipSessionId) return;
+  context.SIPSessionId = sipSessionId;
+  context.sipCallIdLinkageAlreadySent = false;
+}
+
+export function linkBothWays(context: CConversationContext, record: CLocalSIPConversationContext): void {
+  relink(context, record.SIPSessionId);
+  record.QadSessionId = context.id;
+}
+
+/** Takes the link back from the host, where it was told of it. */
+export function unlinkForHost(context: CConversationContext): void {
+  if (!context.sipCallIdLinkageAlreadySent) return;
+  context.sipCallIdLinkageAlreadySent = false;
+  context.manager.announce('onComMg_sipCallIdLinkage', [{ callId: context.id, sipSessionId: '-1' }]);
+}

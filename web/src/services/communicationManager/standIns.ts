@@ -1,0 +1,16 @@
+import { ManagerPart } from '../managerParts';
+import type { CCommunicationManager } from '.';
+import type { PendingJoin } from './state';
+
+/** What is asked so far of requests that aren't built yet. Each goes when the real one comes. */
+export class StandIns extends ManagerPart<CCommunicationManager> {
+  /** Without a text it brings those into the messages who are online. False when it is refused. */
+  sendIM(
+    _im: { sessionId: string; message: string; params?: object; onlyOnline?: boolean },
+    _requestId?: string,
+  ): boolean {
+    return false;
+  }
+
+  joinConference(_join: Omit<PendingJoin, 'since'> & { IM_media_just_joined?: boolean }): void {}
+}

@@ -1,0 +1,112 @@
+import { clear, type KeyedRecord, keyedRecord } from '../../infrastructure/data';
+import type { CEventDispatcher, EventTuples } from '../../infrastructure/events';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { type Failure, guard } from '../../infrastructure/operation';
+import { CManager, type ErrorDetails } from '../manager';
+import type { CQOR } from '../qor';
+import type { CConversationContext } from './context';
+import { EVENTS, eventLine } from './events';
+import { Me } from './me';
+import type { CGSMConversationContext, CLocalSIPConversationContext } from './records';
+
+type Events = typeof EVENTS;
+
+/** A message that waits until it is known whether its recipient is there. */
+export interface PendingMessage {
+  readonly requestId: string;
+  readonly im: object;
+  readonly onlyOnline: boolean;
+  readonly timeoutId: ReturnType<typeof setTimeout>;
+}
+
+/** A conference that is joined as soon as its messages are there. */
+export interface PendingJoin {
+  /** Nothing waits under -1. */
+  readonly confId: string | -1;
+  readonly videoRequested?: string;
+  readonly localVideoHandle?: unknown;
+  readonly remoteVideoHandle?: unknown;
+  readonly phoneNumberToUse?: string;
+  readonly requestId?: string;
+  /** When it was asked for, in milliseconds. */
+  readonly since: number;
+}
+
+export const NO_JOIN: PendingJoin = { confId: -1, since: 0 };
+
+/** What the communication manager knows, and how its parts tell the host. The parts find it when they are built. */
+export abstract class CommunicationState extends CManager<Events> {
+  readonly MEDIA_TYPE_VIDEO = 2;
+  readonly MEDIA_TYPE_AUDIOVIDEO = 3;
+  /** For the front end that runs under tests. */
+  unitTestFinished = false;
+  /** By server call id. */
+  readonly conversationContexts = keyedRecord<CConversationContext>();
+  /** Video calls that the host has asked for and that the softphone hasn't begun yet, by request id. */
+  readonly preConversationContexts = keyedRecord<{ videoRequested: 'askedByUI' }>();
+  /** Closing records (`closing.ts`), by call id or by the id of the request that creates the call. */
+  readonly postConversationContexts = keyedRecord<{ newConvEventToBeClosed: boolean }>();
+  /** From the reference of a call of the user's to the SIP UUID that it had first. */
+  readonly callUUIDMap = keyedRecord<string>();
+  gsmContext: CGSMConversationContext | undefined;
+  /** The softphone's sessions, by its ids. */
+  readonly sipContextsStorage = keyedRecord<CLocalSIPConversationContext>();
+  paramsForJoinConf = NO_JOIN;
+  /** What the server's call will bear that was asked for last and hasn't come yet: a request id or a call reference. */
+  ZUKMakeCall_RequestId: string | undefined;
+  /** The user answers calls on his desk phone from here. */
+  isRCCActivated = false;
+  /** Calls are placed from the device that the user has chosen for it, and not from the phone itself. */
+  isDialFromActivated = false;
+  /** The user has been connected. */
+  QADConnectionHasBeenDone = false;
+  /** By conversation, user and request. */
+  readonly pending_sendIM = keyedRecord<KeyedRecord<KeyedRecord<PendingMessage>>>();
+  readonly me: Me;
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'communicationManager', EVENTS);
+    this.me = new Me(root, library);
+  }
+
+  protected override forgetUser(): void {
+    for (const context of Object.values(this.conversationContexts)) {
+      context.unsubscribeAll();
+      clearTimeout(context.thirdPccMakeCallWatchDogIdentifier);
+    }
+    const { conversationContexts, preConversationContexts, postConversationContexts } = this;
+    const records = [conversationContexts, preConversationContexts, postConversationContexts, this.callUUIDMap];
+    for (const record of [...records, this.sipContextsStorage, this.pending_sendIM]) clear(record);
+    // The phone's cellular call goes on, and is nobody's call at the server now.
+    if (this.gsmContext) this.gsmContext.callId = undefined;
+    this.paramsForJoinConf = NO_JOIN;
+    this.ZUKMakeCall_RequestId = undefined;
+    this.QADConnectionHasBeenDone = false;
+  }
+
+  protected override describeEvent(event: string, [info]: readonly unknown[]): string {
+    return eventLine(event, info);
+  }
+
+  /** An error that is about a communication says so. */
+  override operationFailed(failure: Failure, details?: ErrorDetails): void {
+    const { names, args } = failure.call;
+    const callId = args[names.indexOf('callId')] as string | undefined;
+    super.operationFailed(failure, { callId, ...details });
+  }
+
+  /** Lets a part hear an event, of a manager that may not have been started. What fails in the step goes out as the error event. */
+  hear<E extends EventTuples<E>, K extends keyof E & string>(
+    bus: CEventDispatcher<E> | undefined,
+    event: K,
+    step: (...args: E[K]) => void,
+    subscriber: object = this,
+  ): void {
+    bus?.subscribe(subscriber, event, this.handler(event, step, { report: 'event' }));
+  }
+
+  /** Runs a step later, in milliseconds. It looks up again what it needs: that may have gone. */
+  later(delay: number, name: string, step: () => void): ReturnType<typeof setTimeout> {
+    return setTimeout(this.library.user.whileCurrent(guard(this, name, step, { report: 'event' })), delay);
+  }
+}
