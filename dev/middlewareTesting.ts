@@ -82,6 +82,8 @@ async function startFrontEnd(parameters: StartParameters): Promise<Root> {
   const root = new CQOR(parameters);
   new CDispatcherGap({}, root, 'QORGap');
   root.init();
+  // Some build their managers a little later.
+  await seconds(0.2);
   return root;
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { seconds, startMiddleware } from './middlewareTesting';
 import { SIP_PASSWORD } from './server/services/deviceManagement';
-import { startWithSoftphone } from './softphone';
+import { plugIn, startWithSoftphone } from './softphone';
 
 test('a call rings, is answered on the phone and hung up', async () => {
   const { softphone, root, events, host } = await startWithSoftphone('localSipManager');
@@ -49,4 +49,27 @@ test('the next day the server is down, and the stored configuration serves', asy
   ]);
   expect(stored().join()).not.toContain(SIP_PASSWORD);
   for (const { host } of [today, tomorrow]) expect(host.log.join()).not.toContain(SIP_PASSWORD);
+});
+
+test('a softphone that is plugged in rings for its user, and does at the exchange what it is told', async () => {
+  const { softphone, root, events, company } = await startWithSoftphone('localSipManager');
+  const manager = root.startedManager('localSipManager');
+  plugIn(softphone, company, 'al');
+  const signals = async () => {
+    await seconds(1);
+    return events().map(([, infos]) => (infos as Record<string, string>)['signal_data']);
+  };
+  await signals();
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  const told = [await signals()];
+  for (const command of ['AcceptCall', 'HoldCall', 'ResumeCall', 'HangupCall'] as const) {
+    manager?.[command]('sip1');
+    told.push(await signals());
+  }
+  expect(told).toEqual([['incoming'], ['connected'], ['HELD'], ['connected'], ['disconnected']]);
+
+  manager?.MakeAudioCall('sip:5001@uc.example.com', 'r1');
+  expect(await signals()).toEqual(['inprogress', 'ringing']);
+  company.calls.act('bo', 'answer');
+  expect([await signals(), company.calls.callsOf('bo')]).toMatchObject([['connected'], [{ leg: { state: 'ACTIVE' } }]]);
 });

@@ -4,6 +4,7 @@ import type { ManagerSlot } from '../web/src/services/managers';
 import { type Middleware, type SignedIn, type StartOptions, startSignedIn } from './middlewareTesting';
 import { Company } from './server/company';
 import { SOFTPHONE } from './server/services/deviceManagement';
+import { Refusal } from './server/webServices';
 
 /** What an element holds: a text, or its children by name. */
 export type Content = string | { readonly [name: string]: Content | readonly Content[] };
@@ -54,14 +55,18 @@ const AUDIO_RIGHTS = { answer: 'true', drop: 'true', sendDtmf: 'true', hold: 'tr
 export class TestSoftphone {
   readonly #root: Middleware['root'];
   readonly #commands: [Command, ...unknown[]][] = [];
+  /** What else becomes of a command. */
+  onCommand: (command: Command, ...args: unknown[]) => void = () => {};
 
   constructor({ host, root }: Pick<Middleware, 'host' | 'root'>) {
     this.#root = root;
     const names = Object.keys(COMMANDS) as Command[];
     const take =
       (name: Command) =>
-      (...args: unknown[]) =>
-        void this.#commands.push([name, ...args]);
+      (...args: unknown[]) => {
+        this.#commands.push([name, ...args]);
+        this.onCommand(name, ...args);
+      };
     host.register('softphone', Object.fromEntries(names.map((name) => [name, take(name)])));
     root.startedManager('localSipManager')?.registerSoftPhoneInterface('softphone');
   }
@@ -118,6 +123,80 @@ function elements(name: string, content: Content | readonly Content[]): SOAPObje
       Object.entries(content).flatMap(([member, value]) => elements(member, value)),
     ),
   ];
+}
+
+/** Milliseconds until softphone and exchange hear of each other. */
+const SIP_DELAY = 10;
+
+/**
+ * Makes the softphone a phone of the company: the exchange calls its user on it, it does there what it is told, and tells
+ * of its sessions as they change. Their ids are "sip1", "sip2" and so on.
+ */
+export function plugIn(softphone: TestSoftphone, { calls, conversations, people }: Company, login: string): void {
+  const { devices, officePhone } = people.hire(login);
+  const device = devices.find(({ type }) => type === 'SOFTPHONE');
+  if (!device) throw new Error(`${login} has no softphone`);
+  devices.sort((one, other) => Number(other === device) - Number(one === device));
+  /** The SIP UUIDs of the calls, by session. */
+  const sessions = new Map<string, string>();
+  let lastSession = 0;
+  const soon = (step: () => void) => void setTimeout(step, SIP_DELAY);
+  const begin = (callUUID: string) => {
+    const id = `sip${++lastSession}`;
+    sessions.set(id, callUUID);
+    return id;
+  };
+
+  conversations.onDevice(device.id, ({ type, state, creator }, { callUUID }) => {
+    if (type !== 'audio') return;
+    const known = [...sessions].find(([, uuid]) => uuid === callUUID)?.[0];
+    const id = known ?? begin(callUUID);
+    soon(() => {
+      if (state === 'GONE') {
+        sessions.delete(id);
+        softphone.end(id);
+      } else if (known) {
+        if (state !== 'DIALING') softphone.change(id, state, { callUUID });
+      }
+      // Whoever lets the server place a call is called first himself.
+      else {
+        const party = state === 'RINGING_INCOMING' ? (people.find(creator)?.officePhone ?? creator) : officePhone;
+        softphone.begin({ id, state: 'RINGING_INCOMING', party, callUUID });
+      }
+    });
+  });
+
+  const actions: Partial<Record<Command, string>> = {
+    AcceptCall: 'answer',
+    RejectCall: 'reject',
+    HangupCall: 'dropMe',
+    HoldCall: 'hold',
+    ResumeCall: 'retrieve',
+  };
+  const place = (callee: string, requestId?: string) => {
+    const callUUID = `uuid-of-${lastSession + 1}`;
+    const id = begin(callUUID);
+    softphone.begin({ id, state: 'DIALING', party: callee, callUUID, requestId });
+    soon(() => {
+      const answer = calls.act(login, 'makeCall', { deviceId: device.id, callee, callUUID });
+      if (answer instanceof Refusal && sessions.delete(id)) softphone.end(id, 'INVALID_NUMBER');
+    });
+  };
+  softphone.onCommand = (command, party, requestId) => {
+    const id = String(party);
+    if (command === 'MakeAudioCall') {
+      place(id.replace(/^sip:|@.*/g, ''), requestId as string);
+      return;
+    }
+    const [action, callUUID] = [actions[command], sessions.get(id)];
+    const call = [...conversations.all.values()].find((conversation) => conversation.callUUID === callUUID);
+    if (!action || !call) return;
+    soon(() => {
+      const answer = calls.act(login, action, { callRef: call.callRef });
+      // He has taken the server's call, and the other one rings now.
+      if (answer instanceof Refusal && command === 'AcceptCall') softphone.change(id, 'ACTIVE', { callUUID });
+    });
+  };
 }
 
 /** Starts the middleware of a user whose phone has a softphone, configured by the server and registered. */
