@@ -1,19 +1,19 @@
-import { expect, test } from 'vitest';
-import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
-import type { Company } from '../../../../dev/server/company';
+import { expect, test, vi } from 'vitest';
+import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { CDocument } from '../../infrastructure/documents';
 import type { CCommunicationManager } from '.';
 
 const AL = 'al@example.com';
 const BO = 'bo@example.com';
 
 /** The phone of a user with one conversation, "c1", and what the host has heard since the last look, briefly. */
-async function startTalking(options?: { company: Company; login: string }) {
-  const phone = await startSignedIn('communicationManager', options ?? {});
+async function startTalking(options: StartOptions = {}) {
+  const phone = await startSignedIn('communicationManager', options);
   const manager = phone.root.communicationManager as CCommunicationManager;
   const conversation = manager.library.conversations.add('c1');
   await seconds(1);
   const push: SignedIn['company']['session']['push'] = (name, ...args) => {
-    phone.company.session.pushTo(options?.login ?? 'al', name, ...args);
+    phone.company.session.pushTo('al', name, ...args);
   };
   const update = async (...pairs: string[]) => {
     push('UpdateCall', 'c1', ...pairs);
@@ -26,12 +26,21 @@ async function startTalking(options?: { company: Company; login: string }) {
     push('UpdateCallEnd', 'c1');
     await seconds(1);
   };
-  phone.events();
-  return { ...phone, manager, conversation, context: () => manager.getConversationContext('c1'), push, update, leg };
+  const first = phone.events();
+  return {
+    ...phone,
+    first,
+    manager,
+    conversation,
+    context: () => manager.getConversationContext('c1'),
+    push,
+    update,
+    leg,
+  };
 }
 
 test('documents are shown as they change, and why one could not be', async () => {
-  const { push, events, manager, context, company } = await startTalking();
+  const { push, events, manager, conversation, context, company } = await startTalking();
   const add = (status: string, code: string, original = '') =>
     push('AddDocument', 'c1', 'document', 'set', 'docs', 'd1', 'Plan B.pdf', 3, status, code, original);
   add('ready', '0', 'Plan B.pdf');
@@ -59,6 +68,9 @@ test('documents are shown as they change, and why one could not be', async () =>
   const first = context();
   push('ConversationEnded', 'c1');
   await seconds(1);
+  events();
+  conversation.documents.dispatch('onDocumentUpdate', [new CDocument('set')]);
+  expect(events()).toEqual([]);
   expect([manager.conversationContexts, manager.library.conversations.conversations]).toEqual([{}, {}]);
   manager.library.conversations.add('c1');
   expect(context()).not.toBe(first);
@@ -197,4 +209,30 @@ test('another user finds nothing of the first one, and the host hears nothing of
   expect(events().filter(([name]) => name !== 'onComMg_offlineImCount')).toEqual([]);
   expect([manager.me.login, manager.me.userId, old?.conversation]).toEqual([BO, BO, undefined]);
   expect(company.session.pipesOf('bo')).toHaveLength(1);
+});
+
+test('a web page hears of a communication before anybody is in it, unless it is being closed', async () => {
+  const frontEnd = { zukAccess: 'ui_web_mw', managersToStart: [] };
+  const { first, events, manager, context } = await startTalking({ frontEnd });
+  expect(first).toContainEqual(['onComMg_newCommunication', { callId: 'c1' }]);
+  manager.markAsClosing('c2');
+  manager.library.conversations.add('c2');
+  expect(events()).toEqual([]);
+  expect(context()?.event_onComMg_newCommunication_AlreadySent).toBe(true);
+});
+
+test('an older server keeps no history of the messages that go on without their owner', async () => {
+  const { events, manager, context, leg } = await startTalking();
+  vi.spyOn(manager.library.zukProtocol, 'isVersionIsSuperiorOrEqualsToVersion8').mockReturnValue(false);
+  for (const [id, userid] of [AL, BO, 'cy@example.com'].entries()) {
+    await leg(`${id}`, 'im', `userid=${userid}`, 'statustype=answered');
+  }
+  Object.assign(context()?.communicationInformations ?? {}, { owner: AL });
+  events();
+  await leg('0', 'im', `userid=${AL}`, 'statustype=dropped');
+  const participants = `${AL};${BO};cy@example.com`;
+  expect(events()).toContainEqual([
+    'onComMg_fakeHistoryItemAdded',
+    expect.objectContaining({ id: '0.c1', replayId: 'c1.rep', participants, features: 'im', no_server_ref: true }),
+  ]);
 });

@@ -68,8 +68,8 @@ export class CCommunicationManager extends withParts(CommunicationState, parts) 
     const { dialsFromChosenDevice, loadsDialingRules } = frontEnd(this.root.applicationType);
     this.isDialFromActivated = dialsFromChosenDevice === true;
     if (!loadsDialingRules) return;
-    this.library.localUser.phones.rules.load(() =>
-      logger.info(this.logCategory, 'Phone rules have been successfully loaded for ui_web !'),
-    );
+    this.library.localUser.phones.rules.load((rules) => {
+      if (rules.isLoaded()) logger.info(this.logCategory, 'Phone rules have been successfully loaded for ui_web !');
+    });
   }
 }
