@@ -271,26 +271,26 @@ const OPERATIONS: [call: () => unknown, outcomes: Outcome | Outcomes][] = [
     () => zuk.getProfile('2', told),
     {
       7: ['getProfile al 2', [undefined, { resultCode: 'ERROR_UNKNOWN_PROFILE', cause: '' }]],
-      '8.1': ['GET /routing/profiles/2', [undefined, { resultCode: 'NOT_FOUND' }]],
+      '8.1': ['GET /routing/profiles/2', [undefined, { resultCode: 'ERROR_UNKNOWN_PROFILE' }]],
     },
   ],
   [
     () => zuk.setProfile('1', 'n', ROUTE, undefined, 'desk1', told),
     {
-      7: ['setProfile al 1 n desk1 NUMBER 7 true', [PROFILE]],
+      7: ['setProfile al 1 n desk1 NUMBER 7 true', [{ ...PROFILE, name: 'n' }]],
       '8.1': [
         `POST /routing/profiles/1 details=true {"profileName":"n","presentationRoutes":[{"destinations":[${SENT}]}],"forwardRoutes":[],"currentDeviceId":"desk1"}`,
-        [PROFILE],
+        [{ ...PROFILE, name: 'n' }],
       ],
     },
   ],
   [
-    () => zuk.createProfile('n', undefined, ROUTE, 'desk1', told),
+    () => zuk.createProfile('new', undefined, ROUTE, 'desk1', told),
     {
-      7: ['createProfile al n desk1 NUMBER 7 true', [PROFILE]],
+      7: ['createProfile al new desk1 NUMBER 7 true', [{ id: '2', name: 'new' }]],
       '8.1': [
-        `PUT /routing/profiles details=true {"profileName":"n","presentationRoutes":[],"forwardRoutes":[{"destinations":[${SENT}]}],"currentDeviceId":"desk1"}`,
-        [PROFILE],
+        `PUT /routing/profiles details=true {"profileName":"new","presentationRoutes":[],"forwardRoutes":[{"destinations":[${SENT}]}],"currentDeviceId":"desk1"}`,
+        [{ id: '2', name: 'new' }],
       ],
     },
   ],
@@ -302,8 +302,8 @@ const OPERATIONS: [call: () => unknown, outcomes: Outcome | Outcomes][] = [
     },
   ],
   [
-    () => zuk.deleteProfiles(['1'], told),
-    { 7: ['deleteProfiles al 1', []], '8.1': ['DELETE /routing/profiles/1', []] },
+    () => zuk.deleteProfiles(['2'], told),
+    { 7: ['deleteProfiles al 2', []], '8.1': ['DELETE /routing/profiles/2', []] },
   ],
   [() => zuk.deleteAllProfiles(told), { 7: ['deleteAllProfiles al', []], '8.1': ['DELETE /routing/profiles', []] }],
   [

@@ -16,8 +16,8 @@ import { Groups, serveGroups } from './services/groups';
 import { serveHistory } from './services/history';
 import { serveMessages } from './services/messages';
 import { servePersonal } from './services/personal';
-import { serveRouting } from './services/routing';
-import { serveTelephony } from './services/telephony';
+import { Routing, serveRouting } from './services/routing';
+import { DeviceStates, serveTelephony } from './services/telephony';
 import { serveUsers } from './services/users';
 import { serveVoicemail } from './services/voicemail';
 import { type Command, line, SessionServer } from './sessionServer';
@@ -27,7 +27,7 @@ import { PRIVATE, WebServices } from './webServices';
 const KEEP_ALIVE = 120;
 
 /** The services that are only asked over the web services. */
-const WEB_SERVICES = [serveDirectory, serveRouting, serveUsers, serveVoicemail];
+const WEB_SERVICES = [serveDirectory, serveUsers, serveVoicemail];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
 const SERVICES = [
@@ -49,7 +49,9 @@ export class Company extends CompanyServer {
   readonly session: SessionServer;
   readonly conversations: Conversations;
   readonly calls: Calls;
+  readonly deviceStates: DeviceStates;
   readonly groups: Groups;
+  readonly routing: Routing;
   readonly assistants: Assistants;
   readonly conferences = new Conferences(this);
   /** Lets guests into the one conference. */
@@ -62,6 +64,9 @@ export class Company extends CompanyServer {
     this.web = new WebServices(this, options);
     this.session = new SessionServer(this);
     for (const serve of WEB_SERVICES) serve(this.web);
+    this.deviceStates = new DeviceStates(this);
+    this.routing = new Routing(this.web, this.session);
+    serveRouting(this.web, this.routing);
     this.assistants = new Assistants(this.session);
     serveContacts(this.web, this.session, this.assistants);
     // Nobody has called yet.
@@ -77,7 +82,7 @@ export class Company extends CompanyServer {
     });
     this.conversations = new Conversations(this);
     this.calls = new Calls(this.conversations, this.people);
-    serveTelephony(this.web, this.calls);
+    serveTelephony(this.web, this.calls, this.deviceStates);
     this.groups = new Groups(this);
     serveGroups(this.web, this.groups);
     for (const serve of SERVICES) serve(this);

@@ -18,6 +18,8 @@ export interface Profile {
 export interface Person extends Profile {
   password: string;
   devices: Device[];
+  /** Where his phone is on another call server: "PYX", or "PYX_FLEXOFFICE" for somebody without a desk of his own. */
+  userType?: string;
 }
 
 export const BO: Profile = {

@@ -1,6 +1,6 @@
 import { basicAuthorization } from '../../web/src/infrastructure/authorization';
 import { find, first, list, text, textOf } from '../../web/src/infrastructure/xmlReader';
-import { el, fill, type SOAPObject, serialize, type XmlContent } from '../../web/src/infrastructure/xmlWriter';
+import { el, fill, given, type SOAPObject, serialize, type XmlContent } from '../../web/src/infrastructure/xmlWriter';
 import { ranksAbove } from '../../web/src/infrastructure/ZUK/versions';
 import type { XmlElement } from '../../web/src/platform';
 import { parseXml } from '../../web/src/platform/node';
@@ -27,11 +27,24 @@ export class Refusal {
   readonly code: string;
   readonly comment: string;
   readonly status: number;
+  /** What the routing service gives as its reason, beside the code. */
+  readonly cause: string | undefined;
 
-  constructor(code: string, comment = '', status = 400) {
+  constructor(code: string, comment = '', status = 400, cause?: string) {
     this.code = code;
     this.comment = comment;
     this.status = status;
+    this.cause = cause;
+  }
+
+  toXml(): XmlContent {
+    return { comment: this.comment, ...(this.cause && { cause: this.cause }) };
+  }
+
+  toJson(): object {
+    const { code, comment, cause } = this;
+    const routing = cause && { errorType: code, errorCause: cause, message: comment };
+    return { type: code, helpMessage: comment, ...(routing && { routing }) };
   }
 }
 
@@ -192,7 +205,7 @@ export class WebServices {
     const answer = this.#act(service, action, { body, request, login: '' });
     const refused = answer instanceof Refusal;
     const response = el(`${action}Response`, [el('resultCode', refused ? answer.code : 'SUCCESS')]);
-    fill(response, refused ? { comment: answer.comment } : answer);
+    fill(response, refused ? answer.toXml() : answer);
     reply.send(200, serialize(el('Envelope', [el('Body', [response])])), { 'Content-Type': 'text/xml;charset=utf-8' });
   }
 
@@ -216,13 +229,21 @@ export class WebServices {
   }
 
   #accountOf(login: string): XmlContent {
-    const { firstName = '', name = '', officePhone = '', email = '', devices = [] } = this.people.get(login) ?? {};
+    const {
+      firstName = '',
+      name = '',
+      officePhone = '',
+      email = '',
+      devices = [],
+      userType,
+    } = this.people.get(login) ?? {};
     return [
       el('loginName', login),
       el('firstName', firstName),
       el('name', name),
       el('phoneNumber', officePhone),
       el('mail', email),
+      given('userType', userType),
       ...devices.map(({ id, type, label, subType }) => el('devices', { id, type, label, subType })),
     ];
   }
@@ -296,7 +317,7 @@ export class WebServices {
       : new Refusal('FORBIDDEN', 'There is no such session', 403);
     const json: unknown = request.body ? JSON.parse(request.body) : undefined;
     const data = typeof answer === 'function' ? answer({ login, request, json, id }) : answer;
-    if (data instanceof Refusal) sendJson(reply, data.status, { type: data.code, helpMessage: data.comment });
+    if (data instanceof Refusal) sendJson(reply, data.status, data.toJson());
     else if (data === null) reply.send(204);
     else sendJson(reply, 200, data);
   }

@@ -1,5 +1,7 @@
 import { text } from '../../../web/src/infrastructure/xmlReader';
-import { el, type XmlContent } from '../../../web/src/infrastructure/xmlWriter';
+import { el, serialize, type XmlContent } from '../../../web/src/infrastructure/xmlWriter';
+import type { People } from '../people';
+import type { SessionServer } from '../sessionServer';
 import { Refusal, type RestQuestion, type WebServices } from '../webServices';
 
 /** What a request says, by the names of its elements. */
@@ -42,8 +44,29 @@ const STILL_CALL: CallControl = {
   ],
 };
 
+/** Whether the users' devices are in service. Whoever owns one hears of its changes. */
+export class DeviceStates {
+  readonly #people: People;
+  readonly #session: SessionServer | undefined;
+
+  constructor({ people, session }: { people: People; session?: SessionServer }) {
+    this.#people = people;
+    this.#session = session;
+  }
+
+  /** False where the user has no such device. */
+  set(loginName: string, deviceId: string, state: 'IN_SERVICE' | 'OUT_OF_SERVICE'): boolean {
+    const device = this.#people.get(loginName)?.devices.find(({ id }) => id === deviceId);
+    if (!device) return false;
+    device.state = state;
+    const change = el('onDeviceStateModified', { loginName, deviceId, state });
+    this.#session?.pushTo(loginName, 'JebEvent', '', serialize(el('jebEvent', [el('telephony', [change])])));
+    return true;
+  }
+}
+
 /** Call control, and the state of the users' devices. */
-export function serveTelephony(services: WebServices, calls = STILL_CALL): void {
+export function serveTelephony(services: WebServices, calls = STILL_CALL, states = new DeviceStates(services)): void {
   const { people } = services;
   for (const action of ACTIONS) {
     services.soap('ZukTelephony', action, ({ login, body }) => {
@@ -70,12 +93,19 @@ export function serveTelephony(services: WebServices, calls = STILL_CALL): void 
         ]),
       ),
   );
-  services.soap('ZukTelephony', 'putInService');
-  services.soap('ZukTelephony', 'putOutOfService');
+  for (const [action, state] of [
+    ['putInService', 'IN_SERVICE'] as const,
+    ['putOutOfService', 'OUT_OF_SERVICE'] as const,
+  ]) {
+    services.soap('ZukTelephony', action, ({ login, body }) => {
+      const id = text('deviceId')(body);
+      return states.set(login, id, state) ? {} : new Refusal('ERROR_UNKNOWN_DEVICE', `${login} has no device ${id}`);
+    });
+  }
   services.soap('ZukTelephony', 'getDevicesState', ({ body }) =>
     people
       .get(text('loginName')(body))
-      ?.devices.map(({ id }) => el('deviceState', { deviceId: id, state: 'IN_SERVICE' })),
+      ?.devices.map(({ id, state = 'IN_SERVICE' }) => el('deviceState', { deviceId: id, state })),
   );
   services.rest('GET', '/1.0/telephony/incomingCallbacks', { callbacks: [{ callbackId: 'cb1' }] });
 }

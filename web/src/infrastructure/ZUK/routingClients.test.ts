@@ -210,7 +210,7 @@ test('failures come where each operation has its error', async () => {
   rest().getProfile('7', done);
   rest().deleteProfiles(['7', '8'], done);
   await wait(1);
-  const unknown = (id: string) => ({ resultCode: 'NOT_FOUND', comment: `No operation /1.0/routing/profiles/${id}` });
+  const unknown = (id: string) => ({ resultCode: 'ERROR_UNKNOWN_PROFILE', comment: `There is no profile ${id}` });
   expect(calls.splice(0)).toEqual([[undefined, unknown('7')], [unknown('7')], [unknown('8')]]);
   company.server.reachable = false;
   const nothing = Array(7).fill(undefined);

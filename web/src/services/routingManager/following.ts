@@ -69,9 +69,10 @@ export class Following extends ManagerPart<CRoutingManager> {
     );
   }
 
-  /** Reads the user's routing again, for a change that the server doesn't tell of. */
+  /** Reads the user's routing again, for a change that the server doesn't tell of. The next connection does so anyway. */
   updateRoutingForUI(requestId: string | undefined): void {
     this.#known.settleDualRing();
+    if (this.manager.root.connectManager.zukConnectionState !== 'loggedin') return;
     this.manager.getRoutingProfiles(requestId);
     this.manager.getRoutingState(requestId);
   }

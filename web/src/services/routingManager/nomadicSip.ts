@@ -122,7 +122,8 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     const isAtComputer = presentationRouteOnPersonalComputer(presentationRoute);
     if (this.#known.personalComputerMode !== 'NOMADIC_SIP' || !presentationRoute || !isAtComputer) return;
     const requestId = reason + freshTime();
-    this.manager.setRoutes(backToBusiness(presentationRoute), deepCopy(forwardRoute), undefined, requestId);
+    const [route, forward] = [backToBusiness(presentationRoute), deepCopy(forwardRoute)];
+    this.manager.setRoutes(route, forward, undefined, requestId, undefined, isMobileSelected(route));
   }
 
   /** The softphone is ready. Should this fail, the state decides in the end. */
@@ -139,8 +140,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     this.#confirmation = setTimeout(this.#activations.whileCurrent(check), LONGEST_CONFIRMATION);
     const stop = this.#activations.whileCurrent(() => this.#stopSoftphone());
     const refused = (sent: RouteChange, tell: () => void) => {
-      const mobile = firstOf(sent.presentationRoute, 'MOBILE');
-      this.#areInForce(sent, mobile && isSelected(mobile), requestId, (areInForce, error) => {
+      this.#areInForce(sent, isMobileSelected(sent.presentationRoute), requestId, (areInForce, error) => {
         if (areInForce) return;
         tell();
         if (error) this.#reportReading(error);
@@ -205,4 +205,10 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
   #stopSoftphone(): void {
     this.manager.root.startedManager('localSipManager')?.stopLocalStackSip();
   }
+}
+
+/** Whether the mobile is to ring too, where the route tells. */
+function isMobileSelected(route: Route | undefined): boolean | undefined {
+  const mobile = firstOf(route, 'MOBILE');
+  return mobile && isSelected(mobile);
 }

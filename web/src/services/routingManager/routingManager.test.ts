@@ -1,50 +1,181 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { seconds } from '../../../../dev/middlewareTesting';
+import { place, startRouting } from '../../../../dev/routing';
 import type { Route } from '../../infrastructure/records/routing';
-import type { CRoutingManager } from '.';
+import { CZUKError } from '../errorsHandler';
+import type { NumberAnswer } from '../hostServices';
+import { explainRefusal } from './failures';
 
-async function start() {
-  const { root, events, company } = await startSignedIn('routingManager');
-  const loaded = events();
-  const routing = root.routingManager as CRoutingManager;
-  /** Runs the step, and gives what the host hears of it, without the errors' details. */
-  const told = async (step: () => void) => {
-    step();
-    await seconds(1);
-    return events().map(([name, ...data]) => [name.replace('onRoutingMgr_', ''), ...data]);
-  };
-  return { routing, told, company, loaded };
-}
+const to = (...destination: Route['destination']): Route => ({ destination });
+const OFFICE = place('OFFICE', '5000', true);
 
-test('the user hears of his routing when he has signed in, and whenever the host asks', async () => {
-  const { routing, told, loaded } = await start();
-  const occasion = 'QOR_MDW_RoutingManager_onFirstConnection_';
-  expect(loaded).toMatchObject([
-    ['onRoutingMgr_ProfilesChanged', { requestId: expect.stringMatching(`^${occasion}\\d+_Profiles$`) }],
-    ['onRoutingMgr_StateChanged', { requestId: expect.stringMatching(`^${occasion}\\d+_State$`) }],
+test('the user hears of his routing after each connection, and of every change, wherever he makes it', async () => {
+  const { routing, told, company, first, events } = await startRouting();
+  const id = 'QOR_MDW_RoutingManager_onFirstConnection_#';
+  expect(first).toEqual([`ProfilesChanged ${id}_Profiles Office & <more>`, `StateChanged ${id}_State OFFICE`]);
+  const forward = to(place('VOICEMAIL', '', true));
+  expect(await told(() => routing.setRoutes(to({ ...OFFICE, selected: false }), forward, 'desk1', 'r1'))).toEqual([
+    'onMakeDialableSuccess',
+    'StateChanged r1 OFFICE,VOICEMAIL',
+    'SetRoutesSuccess r1',
   ]);
-  const capabilities = { presentationRoute: true, applyProfileRoutes: false, maxProfiles: 5 };
-  expect(await told(() => routing.getCapabilities('r1'))).toMatchObject([
-    ['GetCapabilities', { capabilities, requestId: 'r1' }],
+  const elsewhere = { forwardRoute: [to(place('VOICEMAIL'))] };
+  expect(await told(() => company.routing.act('al', 'setRoutes', elsewhere))).toEqual([
+    'StateChanged eventHandler_jebEvents_onRoutingStateChanged_# OFFICE',
   ]);
-  expect(await told(() => routing.getRoutingProfile('9', 'r2'))).toMatchObject([
-    ['GetRoutingProfileError', { resultCode: 'NOT_FOUND' }],
-    ['ErrorOccurred', { resultCode: 'ERROR_NOT_FOUND', calledApi: 'getRoutingProfile', requestId: 'r2' }],
+  routing.getRoutingState('r2');
+  await seconds(1);
+  expect(events()).toMatchObject([
+    [expect.any(String), { routingState: { currentDeviceId: 'desk1' }, requestId: 'r2' }],
+  ]);
+  company.session.pipe?.cut();
+  company.web.loseSessions();
+  const again = 'QOR_MDW_RoutingManager_onReConnection_#';
+  expect(await told(() => {}, 300)).toEqual([
+    `ProfilesChanged ${again}_Profiles Office & <more>`,
+    `StateChanged ${again}_State OFFICE`,
   ]);
 });
 
-test('a change of routes goes to the server with numbers that can be dialled, or not at all', async () => {
-  const { routing, told, company } = await start();
-  const other = (number: string): Route => ({ destination: [{ type: 'OTHER', number, selected: true }] });
-  expect(await told(() => routing.setRoutes(other('+4930'), undefined, 'desk1', 'r1'))).toEqual([
-    ['onMakeDialableSuccess'],
-    ['SetRoutesSuccess', 'r1'],
+test('a profile is made, changed, applied and deleted, and each refusal tells its reason', async () => {
+  const { routing, told } = await startRouting();
+  const PUSHED = 'ProfilesChanged eventHandler_jebEvents_onRoutingProfilesChanged_# Office & <more>';
+  const night = to(place('OTHER', '+4930', true));
+  const steps: [step: () => void, ...heard: string[]][] = [
+    [
+      () => routing.createRoutingProfile('Night', night, undefined, 'desk1', 'r1'),
+      ...['onMakeDialableSuccess', `${PUSHED},Night`, 'CreateRoutingProfile r1 Night'],
+    ],
+    [() => routing.applyProfileRoutes('2', 'r2'), 'ApplyProfileRoutesSuccess r2', 'StateChanged r2 OTHER'],
+    [
+      () => routing.setRoutingProfile('2', 'Day', to(OFFICE), undefined, undefined, 'r3'),
+      ...['onMakeDialableSuccess', `${PUSHED},Day`, 'SetRoutingProfile r3 Day'],
+    ],
+    [() => routing.deleteRoutingProfiles('2', 'r4'), PUSHED, 'DeleteRoutingProfiles r4'],
+    [() => routing.deleteAllRoutingProfiles('r5'), PUSHED, 'DeleteAllRoutingProfiles r5'],
+    [
+      () => routing.deleteRoutingProfiles(['1'], 'r6'),
+      ...['DeleteRoutingProfilesError ERROR_INVALID_OPERATION', 'ErrorOccurred r6 ROUTING_PROFILE_NOT_REMOVABLE'],
+    ],
+    [
+      () => routing.getRoutingProfile('9', 'r7'),
+      ...['GetRoutingProfileError ERROR_UNKNOWN_PROFILE', 'ErrorOccurred r7 ROUTING_UNKNOWN_PROFILE'],
+    ],
+    [
+      () => routing.createRoutingProfile('Office & <more>', undefined, undefined, undefined, 'r8'),
+      'onMakeDialableSuccess',
+      ...['CreateRoutingProfileError ERROR_INVALID_OPERATION', 'ErrorOccurred r8 ROUTING_DUPLICATE_PROFILE_NAME'],
+    ],
+    [
+      () => routing.setRoutes(to(OFFICE), undefined, 'mine?', 'r9'),
+      'onMakeDialableSuccess',
+      ...['SetRoutesError r9 ERROR_INVALID_OPERATION', 'ErrorOccurred r9 ROUTING_INVALID_CURRENT_DEVICE'],
+    ],
+    [
+      () => routing.setOverflowRoutes(to(), 'r10'),
+      'onMakeDialableSuccess',
+      ...['SetOverflowRoutesError r10 ERROR_INVALID_OPERATION', 'ErrorOccurred r10 ROUTING_INVALID_OVERFLOW_ROUTE'],
+    ],
+    [
+      () => routing.cancelOverflowRoutes(),
+      'CancelOverflowRoutesSuccess QOR_MDW_cancelOverflowRoutes_#',
+      'StateChanged QOR_MDW_cancelOverflowRoutes_# OTHER',
+    ],
+    // Nothing that the server could be asked
+    [() => routing.setOverflowRoutes(undefined, 'r11'), 'ErrorOccurred r11 GLOBAL_PARAMETER_ERROR'],
+    [() => routing.deleteRoutingProfiles([], 'r12'), 'ErrorOccurred r12 GLOBAL_PARAMETER_ERROR'],
+  ];
+  for (const [step, ...heard] of steps) expect.soft(await told(step)).toEqual(heard);
+});
+
+test('in a break what is read again anyway costs no error, and no change goes out', async () => {
+  const { routing, told, company } = await startRouting();
+  company.reachable = false;
+  expect(await told(() => routing.getRoutingState('r1'), 30)).toEqual(['GetRoutingStateError UNSENT']);
+  expect(await told(() => routing.setRoutes(to(OFFICE), undefined, 'desk1', 'r2'))).toEqual([
+    'ErrorOccurred r2 GLOBAL_ERROR_KORVANE_NOT_REACHABLE_FOR_THE_MOMENT',
   ]);
-  expect(company.requests.at(-1)?.body).toContain('"number":"0004930"');
-  const comment = 'The presentation destination phone number (home) of type OTHER is not a phone number';
-  expect(await told(() => routing.setRoutes(other('home'), undefined, 'desk1', 'r2'))).toMatchObject([
-    ['onMakeDialableError', 'OTHER', { comment }],
-    ['SetRoutesError', 'r2', { resultCode: 'MDW_API_BAD_PARAMETER_NUMBER' }],
-    ['ErrorOccurred', { labelKey: 'GLOBAL_PARAMETER_ERROR', calledApi: 'setRoutes', requestId: 'r2' }],
+  const refused = ['GetRoutingProfileError UNSENT', 'ErrorOccurred r3 GLOBAL_ZUK_ERROR'];
+  expect(await told(() => routing.getRoutingProfile('1', 'r3'))).toEqual(refused);
+});
+
+/** Converts numbers when the test says so. */
+class Numbering {
+  readonly #asked = new Map<string, NumberAnswer>();
+
+  makeDialable = (number: string, answer: NumberAnswer) => void this.#asked.set(number, answer);
+  makeCanonical = (number: string, _prefix: boolean, answer: NumberAnswer) => void this.#asked.set(number, answer);
+
+  answer(number: string, converted = ''): void {
+    this.#asked.get(number)?.(converted ? 'success' : 'error', converted);
+  }
+}
+
+test('states go out in the order in which the server gave them, with the numbers that can be converted', async () => {
+  const { root, told, company, events } = await startRouting();
+  const numbering = new Numbering();
+  Object.assign(root.nativeInterface, { numberingInterface: numbering });
+  const push = (number: string, requestId: string) => {
+    const presentationRoute = [to(place('OTHER', number, true), place('OTHER', '9'))];
+    company.routing.act('al', 'setRoutes', { presentationRoute, requestId });
+  };
+  push('1', 'r1');
+  await seconds(1);
+  push('2', 'r2');
+  await seconds(1);
+  expect(await told(() => numbering.answer('2', '+2'))).toEqual([]);
+  numbering.answer('1');
+  const numbers = events().map(([, told]) =>
+    (told as { routingState: { presentationRoute: Route[] } }).routingState.presentationRoute[0]?.destination.map(
+      ({ number, dialableNumber }) => [number, dialableNumber],
+    ),
+  );
+  // Of two that are of one kind the first is shown.
+  const desk = ['5000', undefined];
+  expect(numbers).toEqual([
+    [desk, ['1', undefined], ['9', undefined]],
+    [desk, ['+2', '2'], ['2', undefined]],
+  ]);
+});
+
+test('operations whose numbers are converted at the same time each have their own outcome', async () => {
+  const { root, routing, told } = await startRouting();
+  const numbering = new Numbering();
+  Object.assign(root.nativeInterface, { numberingInterface: numbering });
+  routing.setRoutes(to(place('OTHER', '1', true)), undefined, 'desk1', 'r1');
+  routing.setOverflowRoutes(to(place('OTHER', '2')), 'r2');
+  expect(await told(() => routing.setRoutes(to(place('OTHER', 'home', true)), undefined, 'desk1', 'r3'))).toEqual([
+    'onMakeDialableError OTHER MDW_API_BAD_PARAMETER_NUMBER',
+    'SetRoutesError r3 MDW_API_BAD_PARAMETER_NUMBER',
+    'ErrorOccurred r3 GLOBAL_PARAMETER_ERROR',
+  ]);
+  expect(await told(() => numbering.answer('2'))).toEqual([
+    ...['onMakeDialableError OTHER', 'SetOverflowRoutesError r2', 'ErrorOccurred r2 GLOBAL_ZUK_ERROR'],
+  ]);
+  expect(await told(() => numbering.answer('1', '001'))).toEqual(['onMakeDialableSuccess', 'SetRoutesSuccess r1']);
+});
+
+test('a refusal is told by its cause, or by its code', () => {
+  const explain = (error: object) => {
+    const report = CZUKError.getNewInstance('code');
+    explainRefusal(report, { resultCode: '', comment: '', ...error });
+    return [report.resultCode, report.errorsLabels.getErrorLabelKey(), (report as { cause?: string }).cause];
+  };
+  expect(
+    [
+      { resultCode: 'ERROR_UNKNOWN_PROFILE' },
+      { resultCode: 'UNKNOWN_PROFILE' },
+      { resultCode: 'SUCCESS', cause: 'UNKNOWN' },
+      { resultCode: 'ERROR_SERVICE', cause: 'NULL_PARAMETER' },
+      { resultCode: 404 },
+      { resultCode: 'ERROR_X', cause: 'ERROR_DUPLICATE_PROFILE_NAME' },
+    ].map(explain),
+  ).toEqual([
+    ['code', 'ROUTING_UNKNOWN_PROFILE', undefined],
+    ['ERROR_UNKNOWN_PROFILE', 'ROUTING_UNKNOWN_PROFILE', undefined],
+    ['code', 'ROUTING_ERROR_UNKNOWN', undefined],
+    ['code', 'NULL_PARAMETER', undefined],
+    ['ERROR_404', 'GLOBAL_ZUK_ERROR', undefined],
+    ['code', 'GLOBAL_ZUK_ERROR', 'ERROR_DUPLICATE_PROFILE_NAME'],
   ]);
 });

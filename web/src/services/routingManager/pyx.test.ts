@@ -1,0 +1,206 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { logIn, seconds } from '../../../../dev/middlewareTesting';
+import { pyxCompany, startRouting } from '../../../../dev/routing';
+import { el } from '../../infrastructure/xmlWriter';
+import type { MiniUserAgent } from '../hostServices';
+import type { ProfileJson } from './records';
+
+const PROFILES = 'BUSINESS,HOME,OTHER';
+
+test('a PYX user chooses which of his phones ring together and which one calls', async () => {
+  const company = pyxCompany();
+  const { routing, told, routeTo, root, first } = await startRouting({ company });
+  const { localParticipant } = root.participantManager;
+  const id = 'QOR_MDW_RoutingManager_onFirstConnection_#';
+  expect(first).toEqual([`ProfilesChanged ${id}_Profiles ${PROFILES}`, `StateChanged ${id}_State OFFICE`]);
+  const refresh = (requestId: string, places: string) => [
+    `ProfilesChanged ${requestId} ${PROFILES}`,
+    `StateChanged ${requestId} ${places}`,
+  ];
+  const set = (types: string[], requestId: string, callFromMobile?: boolean, dualRing?: boolean) => () =>
+    routing.setRoutes(routeTo(...types), undefined, undefined, requestId, callFromMobile, dualRing);
+  // Nothing new for the server
+  expect(await told(set(['OFFICE'], 'r1'))).toEqual(refresh('r1', 'OFFICE'));
+  expect(await told(set(['OFFICE'], 'r2', true))).toEqual(refresh('r2', 'OFFICE'));
+  expect(localParticipant.dialFrom).toBe('5000');
+  expect(await told(set(['OFFICE'], 'r3', undefined, true))).toEqual([
+    'onMakeDialableSuccess',
+    'SetRoutesSuccess r3',
+    'StateChanged r3 OFFICE,MOBILE',
+  ]);
+  expect(await told(set(['OFFICE'], 'r4', true))).toEqual(refresh('r4', 'OFFICE,MOBILE'));
+  expect(localParticipant.dialFrom).toBe('7000');
+  // The server tells that the mobile doesn't ring any more.
+  company.routing.act('al', 'setRoutes', { presentationRoute: [routeTo('OFFICE')] });
+  await seconds(1);
+  company.routing.of('al').presentation.destination.splice(2, 1);
+  await told(() => routing.getRoutingState());
+  const noMobile = ['ErrorOccurred r5 MISSING_PRESENTATION_ROUTE_MOBILE'];
+  expect(await told(set(['OFFICE'], 'r5', undefined, true))).toEqual(noMobile);
+  expect(await told(set(['PC'], 'r6'))).toEqual(['ErrorOccurred r6 ERROR_GOING_TO_NOMADIC_MODE']);
+});
+
+test('a PYX user has profiles for the numbers that he has set himself, and one for each place', async () => {
+  const company = pyxCompany();
+  const numbers = { HOME_NUMBER: '+030', COLLEAGUE_NUMBER: '+040', PRIVATE_MOBILE_NUMBER: '+050' };
+  const attributes = Object.entries(numbers).map(([name, value]) => el('attribute', { name, value }));
+  company.web.soap('ZukUserProfile', 'getProfile', attributes);
+  const { routing, told, routeTo, events, readState } = await startRouting({ company });
+  const applied = async (...places: string[]) => {
+    await told(() => company.routing.act('al', 'setRoutes', { presentationRoute: [routeTo(...places)] }));
+    return (await readState()).appliedProfile;
+  };
+  expect(await applied('HOME')).toEqual({ id: '2', name: 'HOME' });
+  expect(await applied('OTHER')).toEqual({ id: '4', name: 'COLLEAGUE', defaultp: false });
+  expect(await applied('OFFICE', 'MOBILE')).toEqual({ id: '0', name: 'BUSINESS' });
+  company.routing.of('al').applied = '1';
+  const { appliedProfile, activableProfile } = await readState();
+  expect(appliedProfile).toEqual({ id: '0', name: 'BUSINESS' });
+  const inShort = ({ id, name }: { id: string; name?: string }) => `${id} ${name}`;
+  const places = ['0 BUSINESS', '2 HOME', '3 OTHER'];
+  expect(activableProfile.map(inShort)).toEqual([...places, '4 COLLEAGUE', '5 PERSONALMOBILE']);
+  expect([routing.getOtherProfileId(), routing.getProfileIndexById('5')]).toEqual(['3', 4]);
+
+  routing.getRoutingProfiles();
+  await seconds(1);
+  const [[, { profiles }]] = events() as [[string, { profiles: ProfileJson[] }]];
+  expect(profiles.map(inShort)).toEqual([...places, '4 COLLEAGUE', '5 PERSONALMOBILE']);
+  const [own] = profiles[4]?.presentationRoute ?? [];
+  expect(own?.destination.at(-1)).toMatchObject({
+    number: '+050',
+    selected: true,
+    information: { phoneNumber: '+050' },
+  });
+});
+
+test('what a PYX user has chosen outlasts a restart, and nobody else gets it', async () => {
+  const company = pyxCompany();
+  const folder = await mkdtemp(join(tmpdir(), 'routing-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const choicesOf = async ({ readState }: Pick<Awaited<ReturnType<typeof startRouting>>, 'readState'>) => {
+    const { dualRing, callFromMobile } = await readState();
+    return [dualRing, callFromMobile];
+  };
+  const phone = await startRouting({ company, folder });
+  expect(await choicesOf(phone)).toEqual([false, false]);
+  phone.routing.setRoutes(phone.routeTo('OFFICE'), undefined, undefined, 'r1', true, true);
+  await seconds(1);
+  const restarted = await startRouting({ company, folder });
+  expect(await choicesOf(restarted)).toEqual([true, true]);
+
+  company.people.hire('bo', { userType: 'PYX' });
+  for (const [login, choices] of [['bo', [false, false]] as const, ['al', [true, true]] as const]) {
+    restarted.root.connectManager.logout();
+    await seconds(3);
+    await logIn(restarted.root, login);
+    expect(await choicesOf(restarted)).toEqual(choices);
+  }
+});
+
+/** A desk-sharing user who sits at no desk, with a host that remembers what it is asked. */
+async function startDeskSharing() {
+  const company = pyxCompany('PYX_FLEXOFFICE');
+  const putDesk = (state: 'IN_SERVICE' | 'OUT_OF_SERVICE') => () => void company.deviceStates.set('al', '5000', state);
+  putDesk('OUT_OF_SERVICE')();
+  const phone = await startRouting({ company });
+  const commands: string[] = [];
+  phone.host.register('nativeApplication', {
+    startMiniUA: ({ deviceId, deviceType }: MiniUserAgent, id: string) =>
+      commands.push(`start ${id} ${deviceId} ${deviceType}`),
+    stopMiniUA: (id: string) => commands.push(`stop ${id}`),
+  });
+  const miniUA = (outcome: 'started' | 'stopped' | 'error', requestId?: string) => () =>
+    void phone.root.nativeInterface.dispatch(`onNativeInterface_miniUA_${outcome}`, [
+      requestId ? { requestId } : undefined,
+    ]);
+  return { ...phone, commands: () => commands.splice(0), putDesk, miniUA };
+}
+
+const CHANGED = ['onMakeDialableSuccess', 'SetRoutesSuccess r1', 'StateChanged r1 HOME'];
+
+test('a desk-sharing user takes another phone once the mini user agent runs and stands in for his desk', async () => {
+  const { routing, told, routeTo, company, commands, putDesk, miniUA } = await startDeskSharing();
+  const goHome = (requestId: string) => () => routing.setRoutes(routeTo('HOME'), undefined, undefined, requestId);
+  for (const steps of [
+    [miniUA('started', 'r1'), putDesk('IN_SERVICE')],
+    [putDesk('IN_SERVICE'), miniUA('started')],
+  ]) {
+    expect(await told(goHome('r1'))).toEqual([]);
+    expect(commands()).toEqual(['start r1 5000 KDX4410']);
+    expect(await told(goHome('r2'))).toEqual(['ErrorOccurred r2 DESKSHARING_NOMADIC_IN_PROGRESS']);
+    expect(await told(steps[0] as () => void)).toEqual([]);
+    // A state that comes meanwhile stops nothing.
+    expect(await told(() => company.routing.act('al', 'setRoutes'))).toHaveLength(1);
+    expect(await told(steps[1] as () => void)).toEqual(CHANGED);
+    expect([commands(), routing.getMiniUAState()]).toEqual([[], 'STARTED']);
+    // Back to a desk
+    expect(await told(() => routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r3'))).toHaveLength(3);
+    const stop = 'stop QOR_MDW_RoutingManager_NomadicDesksharing_stop_r3';
+    expect(commands()).toEqual([stop, stop]);
+    expect(await told(miniUA('stopped', stop.slice(5)))).toEqual([]);
+    expect(await told(goHome('r4'))).toEqual(['ErrorOccurred r4 ERROR_DESKSHARING_NOMADIC_WHEN_LOGGED_ON_PHONESET']);
+    await told(putDesk('OUT_OF_SERVICE'));
+  }
+});
+
+test('a change that waits for the mini user agent ends with its reason', async () => {
+  const { routing, told, routeTo, commands, putDesk, miniUA } = await startDeskSharing();
+  const goHome = (requestId: string) => () => routing.setRoutes(routeTo('HOME'), undefined, undefined, requestId);
+  const timeout = 'stop QOR_MDW_RoutingManager_NomadicDesksharing_timeout_';
+  goHome('r1')();
+  expect(await told(() => {}, 59)).toEqual([]);
+  expect(await told(() => {}, 2)).toEqual(['ErrorOccurred r1 GLOBAL_TIMEOUT_ERROR']);
+  goHome('r2')();
+  expect(await told(miniUA('error'))).toEqual([]);
+  expect(await told(miniUA('error', 'r2'))).toEqual(['ErrorOccurred r2 ERROR_DESKSHARING_NOMADIC_NATIVE_INTERFACE']);
+  goHome('r3')();
+  expect(await told(miniUA('stopped'))).toEqual(['ErrorOccurred r3 ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED']);
+  const start = (id: string) => `start ${id} 5000 KDX4410`;
+  expect(commands()).toEqual([start('r1'), `${timeout}r1`, start('r2'), `${timeout}r2`, start('r3')]);
+
+  // It stops by itself while the user needs it.
+  goHome('r1')();
+  miniUA('started')();
+  expect(await told(putDesk('IN_SERVICE'))).toEqual(CHANGED);
+  miniUA('stopped')();
+  await told(putDesk('OUT_OF_SERVICE'));
+  expect(await told(() => {}, 118)).toEqual([]);
+  commands();
+  await told(() => {});
+  expect(commands()).toEqual([
+    expect.stringMatching(/^start QOR_MDW_RoutingManager_NomadicDesksharing_restart_\d+ 5000/),
+  ]);
+});
+
+test('a desk set is out of service once the server tells so', async () => {
+  const { routing, told, commands, putDesk, company, miniUA, routeTo } = await startDeskSharing();
+  const putOut = (deviceId: string, requestId?: string) => () => routing.putOutOfService({ deviceId }, requestId);
+  expect(await told(putOut('5000'))).toEqual(['RequestSuccess QOR_MDW_putOutOfService_#']);
+  await told(putDesk('IN_SERVICE'));
+  expect(await told(putOut('5000', 'r1'))).toEqual(['RequestSuccess r1']);
+  expect(await told(putOut('', 'r2'))).toEqual(['ErrorOccurred r2 MISSING_IDENTIFIER_PARAMETER']);
+  expect(await told(putOut('1', 'r3'))).toEqual(['ErrorOccurred r3 ERROR_PUTOUTOFSERVICE_PHONESET']);
+  // Only the main device's state is told.
+  putOut('7000', 'r4')();
+  expect(await told(putOut('7000', 'r5'))).toEqual(['ErrorOccurred r5 PUTOUTOFSERVICE_IN_PROGRESS']);
+  expect(await told(() => {}, 10)).toEqual(['ErrorOccurred r4 GLOBAL_TIMEOUT_ERROR']);
+
+  // For a change that waits
+  routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r6');
+  const linked = 'QOR_MDW_RoutingManager_NomadicDesksharing_putOutOfService_r6';
+  commands();
+  expect(await told(putOut('5000', linked))).toEqual([]);
+  expect(commands()).toEqual(['start r6 5000 KDX4410']);
+  company.web.soap('ZukTelephony', 'putOutOfService');
+  putOut('5000', linked)();
+  expect(await told(putDesk('IN_SERVICE'))).toEqual([`ErrorOccurred ${linked} ERROR_PUTOUTOFSERVICE_DEVICE`]);
+  expect(await told(miniUA('started'), 10)).toEqual(['ErrorOccurred r6 GLOBAL_TIMEOUT_ERROR']);
+
+  company.people.hire('al', { userType: 'PYX' });
+  const { routing: other, told: heard } = await startRouting({ company });
+  const refused = ['ErrorOccurred r7 LOGGED_USER_NOT_PYX_USER'];
+  expect(await heard(() => other.putOutOfService({ deviceId: '5000' }, 'r7'))).toEqual(refused);
+});
