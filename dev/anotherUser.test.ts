@@ -149,6 +149,7 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   const stopMarking = markAnswers(marked);
   const phone = await startMiddleware({ company: marked });
   const { root, host } = phone;
+  host.contacts = [];
   const core = root.getProtectedObject('core') as CCoreLibrary;
   const marks = () => {
     // What the test itself remembers.

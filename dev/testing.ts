@@ -24,8 +24,8 @@ export class RecordingHost implements HostBridge {
 
   call(...[onSuccess, onFailure, component, action, args]: Parameters<HostBridge['call']>): void {
     this.calls.push({ component, action, args });
-    this.#answers.push([onSuccess, onFailure]);
     const found = this.contacts && searched(this.contacts, action, args);
+    this.#answers.push(found ? [] : [onSuccess, onFailure]);
     if (found) setTimeout(() => onSuccess?.(found));
   }
 

@@ -1,5 +1,266 @@
+import type { CUser, NonBuddyChange, UserChange } from '../../infrastructure/contacts';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import type { Value } from '../../infrastructure/server';
+import { CQADError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
+import { askCanonical, askDialable } from '../numbers';
 import type { CParticipantManager } from '.';
+import { participantOf } from './favourites';
+import { isPhoneNumber } from './identity';
+import { userIdKey } from './keys';
+import type { CParticipant, ParticipantInfo } from './participant';
+import { answerPresence, type FavouriteRequest } from './requests';
+import { haveSameEnd } from './storedParticipants';
 
-/** Following what the server tells of the user's contacts, and of others' presences. */
-export class BuddyEvents extends ManagerPart<CParticipantManager> {}
+const NON_BUDDY = 'eventHandler_onNonBuddyChange';
+
+/** An error of the session server, with what it is about where the server says so. */
+interface ContactError {
+  readonly source?: unknown;
+  readonly user?: unknown;
+}
+
+/** Following what the session server tells of the user's contacts, who are his favourites, and of others' presences. */
+export class BuddyEvents extends ManagerPart<CParticipantManager> {
+  constructor(manager: CParticipantManager) {
+    super(manager);
+    const { buddies } = manager.library;
+    const step = <A extends unknown[]>(name: string, run: (...args: A) => void) =>
+      manager.handler(`eventHandler_${name}`, run.bind(this), { report: 'event' });
+    buddies.subscribe(manager, 'onError', step('onError_fromBuddies', this.#onError));
+    buddies.subscribe(manager, 'onUserAdd', step('onUserAdd', this.#onAdd));
+    buddies.subscribe(manager, 'onUserChange', step('onUserChange', this.#onChange));
+    buddies.subscribe(manager, 'onUserDelete', step('onUserDelete', this.#onDelete));
+    buddies.subscribe(manager, 'onNewBuddyRequest', step('onNewBuddyRequest', this.#onRequest));
+    buddies.subscribe(manager, 'onNonBuddyChange', step('onNonBuddyChange', this.#onOther));
+  }
+
+  #onError(id: Value, error: ContactError): void {
+    const { manager } = this;
+    const { source, user } = error;
+    const userid = source === 'get_buddy_presence' && typeof user === 'string' && userIdKey(user);
+    const query = manager.pendingApiRequests.find('getCollaborationPresence', ({ addInfos: { participant } }) => {
+      return !!userid && userIdKey(participant?.userid ?? '') === userid;
+    });
+    manager.pendingApiRequests.complete(query?.requestId);
+    const comment = 'onError event from buddies is received ! ';
+    manager.report(CQADError.getNewInstance(id as string, error), { comment, requestId: query?.requestId });
+  }
+
+  #onAdd(buddy: CUser): void {
+    if (this.#isOwn(buddy)) return;
+    const { pendingApiRequests } = this.manager;
+    const creation = pendingApiRequests.find('createFavourite', isAbout(buddy));
+    pendingApiRequests.complete(creation?.requestId);
+    this.#add(buddy, creation?.apiParams.participantInfo, creation?.requestId);
+  }
+
+  /** `info` is how the host has described him, with the keys that have changed since. */
+  @operation({ names: ['buddy', 'info', 'requestId'], name: 'eventHandler_onUserAdd' })
+  #add(buddy: CUser, info?: ParticipantInfo, requestId?: string): void {
+    const { manager } = this;
+    const favourite = this.#favouriteOf(buddy, 'added');
+    manager.announceFavourite(favourite, 'addedFavourite', requestId);
+    const { type, phoneNumber } = favourite;
+    const isOutside = type === 'FEDERATED_USER' && !manager.isKVPhoneNumber(phoneNumber);
+    if (phoneNumber && (type === 'SPEED_DIAL' || isOutside)) {
+      askDialable(manager, phoneNumber, (number) => {
+        if (number && this.#isContact(buddy)) this.#takeDialable(buddy, favourite, number, requestId);
+      });
+    }
+    if (info && haveKeysChanged(info)) {
+      manager.announce('onParticipantMgr_participantKeysChanged', [{ requestId, participant: info }]);
+    }
+  }
+
+  /** Lets a favourite be found by his number as it is dialled. Whoever was kept under it was him. */
+  #takeDialable(buddy: CUser, favourite: CParticipant, dialableNumber: string, requestId?: string): void {
+    const { manager } = this;
+    const { phoneNumber = '', userid } = favourite;
+    manager.additionalNumbers[dialableNumber] = phoneNumber;
+    favourite.dialableNumber = dialableNumber;
+    buddy.dialableNumber = dialableNumber;
+    const oldPhoneNumber = manager.participantsInfoByPhoneNumber[dialableNumber] && dialableNumber;
+    manager.removeLocalInformation({ id: dialableNumber, phoneNumber: dialableNumber, userid });
+    askCanonical(manager, dialableNumber, true, (canonicalNumber) => {
+      if (!canonicalNumber || !this.#isContact(buddy)) return;
+      const current = manager.getInfoParticipant(userid) ?? favourite;
+      buddy.canonicalNumber = canonicalNumber;
+      if (canonicalNumber !== current.canonicalNumber) {
+        current.canonicalNumber = canonicalNumber;
+        manager.sendEventOfUpdatedParticipant(current, undefined, 'eventHandler_onUserAdd');
+      }
+      const keys = { phoneNumber: current.phoneNumber, oldPhoneNumber };
+      if (haveKeysChanged(keys)) {
+        manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: keys, requestId }]);
+      }
+    });
+  }
+
+  #onChange(buddy: CUser, _group: undefined, change?: UserChange): void {
+    const { manager } = this;
+    if (this.#isOwn(buddy) || change?.isFavourite === false) return;
+    if (!buddy.officePhone && !buddy.userid) {
+      logger.error(this.logCategory, 'Update for unknown favourite');
+      return;
+    }
+    const favourite = this.#favouriteOf(buddy, 'changed');
+    const { companyMobile = '', userid = '' } = favourite;
+    const { dialableCompanyMobile } = buddy;
+    if (!dialableCompanyMobile || !haveSameEnd(dialableCompanyMobile, companyMobile)) {
+      manager.findableByMobile(favourite);
+    }
+    if (favourite.type === 'SPEED_DIAL') {
+      // A number is no name.
+      const numbers = (['nickname', 'lastName'] as const).filter((name) => isPhoneNumber(favourite[name]));
+      for (const name of numbers) favourite[name] = '';
+      if (numbers.length) {
+        manager.library.buddies.storeFavouritesLocalStorage({ ...favourite, userid, type: buddy.type });
+      }
+    }
+    manager.announceFavourite(favourite, 'updatedFavourite');
+  }
+
+  #onDelete(buddy: CUser): void {
+    if (this.#isOwn(buddy)) return;
+    const { pendingApiRequests } = this.manager;
+    const deletion = pendingApiRequests.find('deleteFavourite', isAbout(buddy));
+    pendingApiRequests.complete(deletion?.requestId);
+    this.#remove(buddy, deletion?.requestId);
+  }
+
+  /** He is kept as anybody else whom the user has met. */
+  @operation({ names: ['buddy', 'requestId'], name: 'eventHandler_onUserDelete' })
+  #remove(buddy: CUser, requestId?: string): void {
+    const { manager } = this;
+    const { type, userid, presence } = buddy;
+    const participant = participantOf(buddy, 'removed');
+    const isFollowed = manager.isPresenceSubscribed(userid);
+    if (isFollowed && presence.simple) {
+      participant.basicPresence = presence.simple;
+      participant.presence = participant.decodeSimplePresence();
+    }
+    manager.updateIMCapabilities(participant);
+    const keep = () => {
+      manager.storeLocalInformation(participant);
+      if (isFollowed) manager.requestPresenceFromQad();
+    };
+    const { phoneNumber } = participant;
+    if (type !== 'speed_dial' && type !== 'external') keep();
+    else if (phoneNumber) {
+      askDialable(manager, phoneNumber, (number) => {
+        if (!number || this.#isContact(buddy)) return;
+        // All that is left of him is a number.
+        Object.assign(participant, { id: number, phoneNumber: number, userid: number });
+        delete manager.additionalNumbers[number];
+        keep();
+        manager.announceFavourite(participant, 'deletedFavouriteDialable', requestId);
+        const keys = { phoneNumber: number, oldPhoneNumber: phoneNumber, userid: number };
+        manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: keys, requestId }]);
+      });
+    }
+    manager.announceFavourite(participant, 'deletedFavourite', requestId);
+  }
+
+  /** Somebody wants to have the user among his contacts. A colleague may; of others the host decides. */
+  #onRequest(buddy: CUser): void {
+    const { manager } = this;
+    const { userid, loginName: login, email, firstName, lastName, displayName: nickname, avatar: imgSrc } = buddy;
+    if (!userid || !manager.root.systemManager.isThisUrlInFedaratedDomains(userid)) {
+      if (userid && login) manager.library.buddies.acceptOrBlockUser(userid, false, false);
+      else {
+        const text = 'onNewBuddyRequest received but userid is not in IM federated domain list !';
+        logger.info(this.logCategory, text);
+      }
+      return;
+    }
+    const known = manager.getInfoParticipant(userid);
+    const names = { firstName, lastName, nickname, imgSrc };
+    const info = { userid, email, login, ...names, type: 'NOT_PARTICIPANT', isFavourite: false };
+    const participant = known?.userid === userid ? known : manager.newParticipant(userid, info);
+    const json = manager.serializeParticipant(participant);
+    manager.announce('onParticipantMgr_newFavouriteRequest', [{ participant: json }]);
+  }
+
+  /** The presence or the picture of somebody who is no contact, or of whom nothing else has changed. */
+  #onOther(change: NonBuddyChange): void {
+    const { manager } = this;
+    const participant = manager.getInfoParticipant(change.userid);
+    if (!participant || participant === manager.localParticipant.participant) {
+      logger.debug(this.logCategory, `Nobody asks for the presence of ${change.userid}`);
+      return;
+    }
+    if (change.updateType === 'UpdateBuddy') {
+      this.#takePresence(participant, change.presence.simple, change.nickname);
+    } else if (change.avatar !== participant.imgSrc) {
+      participant.imgSrc = change.avatar;
+      manager.sendEventOfUpdatedParticipant(participant, undefined, NON_BUDDY);
+    }
+  }
+
+  /** Answers whoever has asked for it, or keeps it where it is followed. */
+  #takePresence(participant: CParticipant, simple: string, nickname: string | undefined): void {
+    const { manager } = this;
+    const { userid, phoneNumber } = participant;
+    const presence = participant.decodeSimplePresence(simple);
+    const before = participant.decodeSimplePresence();
+    if (!presence) return;
+    const query = manager.pendingApiRequests.find(
+      'getCollaborationPresence',
+      ({ addInfos: { participant: asked } }) => {
+        return !!asked && asked.userid === userid && asked.phoneNumber === phoneNumber;
+      },
+    );
+    if (query) {
+      manager.pendingApiRequests.complete(query.requestId);
+      participant.presence = undefined;
+      const json = manager.serializeParticipant(participant);
+      answerPresence(manager, query, { participant: json, presence, qadPresenceSimple: simple });
+      if (before) manager.sendEventOfUpdatedParticipant(participant, undefined, `${NON_BUDDY}_resetPresence`);
+    } else if (presence !== before) {
+      if (nickname) participant.nickname = nickname;
+      if (!manager.isPresenceSubscribed(userid)) return;
+      participant.basicPresence = simple;
+      participant.presence = presence;
+      manager.sendEventOfUpdatedParticipant(participant, undefined, NON_BUDDY);
+    }
+  }
+
+  /** The contact as a participant. Whoever was kept for him goes. */
+  #favouriteOf(buddy: CUser, occasion: 'added' | 'changed'): CParticipant {
+    const { manager } = this;
+    const favourite = participantOf(buddy, occasion);
+    const { type, phoneNumber } = favourite;
+    if (phoneNumber && type === 'USER') {
+      buddy.canonicalNumber = phoneNumber;
+      buddy.dialableNumber = phoneNumber;
+    }
+    if (phoneNumber && type === 'FEDERATED_USER') manager.library.buddies.usersByOfficePhone[phoneNumber] = buddy;
+    manager.updateIMCapabilities(favourite);
+    manager.removeLocalInformation(favourite);
+    return favourite;
+  }
+
+  /** The server may name the user himself. He is no contact of his own. */
+  #isOwn({ userid, officePhone }: CUser): boolean {
+    const isOwn = this.manager.isLoggedUser({ userid, phoneNumber: officePhone });
+    if (isOwn) logger.warn(this.logCategory, `The signed-in user can't be a contact of his own : ${userid}`);
+    return isOwn;
+  }
+
+  /** He may have been removed, or added again, while his number was converted. */
+  #isContact({ userid }: CUser): boolean {
+    return !!this.manager.library.buddies.getUser(userid);
+  }
+}
+
+/** Tells the request that is confirmed by what has become of a contact. */
+function isAbout({ userid }: CUser): (request: FavouriteRequest) => boolean {
+  const key = userid?.toLowerCase();
+  return ({ addInfos: { participant } }) => participant.userid === key || participant.phoneNumber === key;
+}
+
+function haveKeysChanged({ phoneNumber, oldPhoneNumber, userid, oldUserid }: ParticipantInfo): boolean {
+  return (!!oldPhoneNumber && oldPhoneNumber !== phoneNumber) || (!!oldUserid && oldUserid !== userid);
+}

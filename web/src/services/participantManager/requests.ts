@@ -32,7 +32,7 @@ export function answerPresence(
   for (const [joinedId, joinedCallback] of joined) joinedCallback({ requestId: joinedId, ...told });
 }
 
-export interface FavouriteRequest<N> {
+export interface FavouriteRequest<N = unknown> {
   readonly requestId: string;
   readonly apiName: N;
   readonly apiParams: { readonly participantInfo: ParticipantInfo };
