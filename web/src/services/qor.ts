@@ -21,6 +21,7 @@ import { CParticipantManager } from './participantManager';
 import { CRoutingManager } from './routingManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
 import type { HistoryManager, MeetingManager, PresentationManager, SharingManager } from './standIns';
+import { CSupervisionManager } from './supervisionManager';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
 import { CWebRTCManager } from './webRTCManager';
@@ -55,6 +56,7 @@ const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
   contactListManager: (root, library) => new CContactListManager(root, library),
+  supervisionManager: (root, library) => new CSupervisionManager(root, library),
   managerAssistantManager: (root, library) => new CManagerAssistantManager(root, library),
   huntingGroupManager: (root, library) => new CHuntingGroupManager(root, library),
   socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
@@ -113,7 +115,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   nativeInterface!: CNativeInterface | MockManager;
   localSipManager!: CLocalSipManager | MockManager;
   presentationManager!: PresentationManager | MockManager;
-  supervisionManager!: MockManager;
+  supervisionManager!: CSupervisionManager | MockManager;
   managerAssistantManager!: CManagerAssistantManager | MockManager;
   contactListManager!: CContactListManager | MockManager;
   huntingGroupManager!: CHuntingGroupManager | MockManager;

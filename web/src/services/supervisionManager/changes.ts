@@ -1,0 +1,134 @@
+import type { JebEvents } from '../../infrastructure/jebEvents';
+import type { Group, GroupChange } from '../../infrastructure/records/groups';
+import { ManagerPart } from '../managerParts';
+import type { CSupervisionManager } from '.';
+import type { KnownGroup } from './knownGroup';
+import { CSupervisionGroup, type CSupervisionGroupMember, CSupervisionUser, membersOf } from './records';
+import { madeId } from './service';
+
+const SUPERVISED = 'SUPERVISED';
+
+type Pushed = 'onGroupCreated' | 'onGroupModified' | 'onGroupRemoved' | 'onSupervisedUpdated';
+
+/** Following what the server tells of groups, and of what their members do at the phone. */
+export class GroupChanges extends ManagerPart<CSupervisionManager> {
+  override start(): void {
+    const { manager } = this;
+    const hear = <K extends Pushed>(event: K, step: (about: JebEvents[K][0]) => void) => {
+      const text = `!!! CATCH ERROR in CSupervisionManager subscribe jebEvents_${event} : `;
+      manager.library.jebEvents.subscribe(manager, event, manager.handler(event, step, { report: 'log', text }));
+    };
+    const ofGroup =
+      <G extends Pick<Group, 'groupType'>>(step: (group: G) => void) =>
+      (group: G) => {
+        if (group.groupType === 'SUPERVISION') step(group);
+      };
+    hear(
+      'onGroupModified',
+      ofGroup((change) => {
+        const known = manager.myGroups[change.identifier];
+        if (known) this.#treat(change, known);
+      }),
+    );
+    hear(
+      'onGroupCreated',
+      ofGroup((group) => this.#create(group)),
+    );
+    hear(
+      'onGroupRemoved',
+      ofGroup(({ identifier }) => {
+        manager.announce('onSupervisionMgr_groupMemberRemoved', [{ identifier }]);
+        const known = manager.myGroups[identifier];
+        if (known) manager.endSupervision(known);
+        delete manager.myGroups[identifier];
+      }),
+    );
+    hear('onSupervisedUpdated', (users) => {
+      const supervisionUsers = users.map((record) => {
+        const user = new CSupervisionUser(manager);
+        user.setSupervisionUser(record);
+        return user.serializeSupervisionUser();
+      });
+      manager.announce('onSupervisionMgr_supervisedUpdated', [{ supervisionUsers }]);
+    });
+  }
+
+  #create(record: Group): void {
+    const { manager } = this;
+    manager.askMode(record.identifier, (mode) => {
+      const known = manager.keepGroup({ ...mode, ...record });
+      const group = new CSupervisionGroup(manager);
+      const { userRights, userRole } = group.setGroup(record);
+      Object.assign(known, { name: record.name, myRights: userRights, myRole: userRole } satisfies Partial<KnownGroup>);
+      manager.announce('onSupervisionMgr_groupMemberInserted', [group.serializeGroup(known.groupMode, userRights)]);
+      // The group counts as supervised once it has been loaded, after its next change.
+      const followed = userRole === 'NONE' ? [] : group.visibleMembers(known.groupMode, userRights);
+      manager.setMembers(known, group.members, followed);
+    });
+  }
+
+  /** Takes a change in. Where it may change whom the user sees, the group is read again first, once. */
+  #treat(change: GroupChange, known: KnownGroup, isReadAgain = false): void {
+    const { manager } = this;
+    const { identifier, name, type, groupMembersAdded, groupMembersModified, groupMembersRemoved } = change;
+    const modified = membersOf(manager, groupMembersModified);
+    if (!isReadAgain && modified.some((member) => changesView(member, known))) {
+      this.#readAgain(change);
+      return;
+    }
+    const seesAll = known.groupMode !== 'REGULAR' || known.myRights !== SUPERVISED;
+    const isVisible = (member: CSupervisionGroupMember) => seesAll || member.getMylogRoleOrRights() !== SUPERVISED;
+
+    const membersModified = modified.flatMap((member) => {
+      const isOwn = member.isLocalUser();
+      const isShown = isOwn || isVisible(member);
+      manager.setMember(known, member, isShown && known.supervised);
+      if (!isShown) manager.unfollow(member.partyInfo.participant?.userid, known);
+      if (isOwn) Object.assign(known, { myRights: member.getMylogRoleOrRights(), myRole: member.role });
+      return isShown ? member.serializeGroupMember() : [];
+    });
+    const membersAdded = membersOf(manager, groupMembersAdded).flatMap((member) => {
+      if (!isVisible(member)) return [];
+      const requestId = madeId('onSupervisionGroupModified__subscribePresence');
+      manager.setMember(known, member, known.supervised, requestId);
+      return member.serializeGroupMember();
+    });
+    const membersRemoved = membersOf(manager, groupMembersRemoved).flatMap((member) => {
+      const userid = member.partyInfo.participant?.userid;
+      delete known.members[userid ?? ''];
+      manager.unfollow(userid, known);
+      return isVisible(member) ? member.serializeGroupMember() : [];
+    });
+    const changes = Object.entries({ membersAdded, membersRemoved, membersModified }).filter(([, list]) => list.length);
+    if (changes.length) {
+      const told = { identifier, name, type, ...Object.fromEntries(changes) };
+      manager.announce('onSupervisionMgr_groupModified', [told]);
+    }
+    const requestId = madeId('onSupervisionGroupModifiedDataTreatment');
+    if (known.myRole === 'NONE') manager._unloadThisGroup(identifier, requestId);
+    else if (!known.supervised) manager._loadThisGroup(identifier, requestId);
+  }
+
+  #readAgain(change: GroupChange): void {
+    const { manager } = this;
+    manager.fetchGroup(change.identifier, undefined, (record) => {
+      if (!record) return;
+      const known = manager.keepGroup(record);
+      const group = new CSupervisionGroup(manager);
+      const { userRights, userRole } = group.setGroup(record);
+      Object.assign(known, { myRights: userRights, myRole: userRole } satisfies Partial<KnownGroup>);
+      const visible = group.serializeGroup(known.groupMode, userRights);
+      manager.announce('onSupervisionMgr_getGroupResponse', [{ group: visible }]);
+      const isFollowed = known.supervised && userRights;
+      manager.setMembers(known, group.members, isFollowed ? group.visibleMembers(known.groupMode, userRights) : []);
+      this.#treat(change, known, true);
+    });
+  }
+}
+
+/** Whether somebody begins or ceases to be one of those who don't see each other. */
+function changesView(member: CSupervisionGroupMember, { members }: KnownGroup): boolean {
+  const before = members[member.partyInfo.participant?.userid ?? '']?.right;
+  const now = member.getMylogRoleOrRights();
+  return before !== now && (before === SUPERVISED || now === SUPERVISED);
+}

@@ -1,0 +1,149 @@
+import { clear } from '../../infrastructure/data';
+import { logger } from '../../infrastructure/logging';
+import { continued, operation } from '../../infrastructure/operation';
+import type { Group } from '../../infrastructure/records/groups';
+import { ManagerPart } from '../managerParts';
+import type { CSupervisionManager } from '.';
+import { KnownGroup } from './knownGroup';
+import { CSupervisionGroup, type GroupJson } from './records';
+import { isForSupervision, isOwnRequest, madeId, SERVICE } from './service';
+
+/** Reading the user's groups from the server. */
+export class GroupLoading extends ManagerPart<CSupervisionManager> {
+  /** Whether all groups have been read once: from then on each is read by itself. */
+  #areKnown = false;
+
+  override forgetUser(): void {
+    this.#areKnown = false;
+  }
+
+  /** Brings the groups up to date after a connection. */
+  loadGroups(): void {
+    const requestId = madeId();
+    const known = Object.keys(this.manager.myGroups);
+    if (!this.#areKnown || !known.length) {
+      this.getMyGroups(requestId);
+      return;
+    }
+    for (const groupId of known) {
+      this.fetchGroup(groupId, requestId, (record) => {
+        const group = record && this.takeGroup(record);
+        if (group?.members.length) this.#respond(group, requestId);
+      });
+    }
+  }
+
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  getGroup(jsonObj: { groupId?: string } | undefined, requestId?: string): void {
+    this.manager.logCall();
+    const groupId = jsonObj?.groupId;
+    if (!groupId) this.manager.refuse('MISSING_GROUP_ID_PARAMETER', 'getGroup() called without groupId!');
+    this.fetchGroup(groupId, requestId, (record) => this.#respond(record && this.takeGroup(record), requestId));
+  }
+
+  @operation({ names: ['requestId'], called: true })
+  getMyGroups(requestId?: string): void {
+    this.manager.logCall();
+    const request = { service: SERVICE, isRepeated: isOwnRequest(requestId) };
+    const answered = this.manager.answeredValueFirst(request, (records: Group[] = []) => {
+      const groups: GroupJson[] = [];
+      let left = records.length;
+      const take = (group?: GroupJson) => {
+        if (group) groups.push(group);
+        if (--left > 0) return;
+        this.#areKnown = true;
+        const found = groups.length ? groups : undefined;
+        this.manager.announce('onSupervisionMgr_getMyGroupsResponse', [{ groups: found, requestId }]);
+      };
+      if (!records.length) take();
+      for (const record of records) {
+        if (!isForSupervision(record)) take();
+        else this.askMode(record.identifier, (mode) => take(this.takeGroup({ ...mode, ...record })));
+      }
+    });
+    this.manager.library.zukProtocol.getMyGroups(answered);
+  }
+
+  /** Begins to supervise a group in which the user has logged in. */
+  @operation({ names: ['groupId', 'requestId'], called: 'loadThisGroup' })
+  _loadThisGroup(groupId: string, requestId?: string): void {
+    logger.info(
+      this.logCategory,
+      ` SupervisionManager_API::loadThisGroup - groupId: ${groupId}, requestId=${requestId}`,
+    );
+    this.fetchGroup(groupId, requestId, (record) => {
+      if (record) this.takeGroup(record, (group) => this.#respond(group, requestId));
+    });
+  }
+
+  @operation({ names: ['groupId', 'requestId'], called: 'unloadThisGroup' })
+  _unloadThisGroup(groupId: string, requestId?: string): void {
+    logger.info(this.logCategory, ` SupervisionManager_API::unloadThisGroup: ${groupId}, requestId=${requestId}`);
+    const known = this.manager.myGroups[groupId];
+    if (known?.supervised) this.manager.endSupervision(known);
+  }
+
+  // For the other parts
+
+  /** Asks for a group and its mode. The step gets nothing for a group of another kind. */
+  @operation({ names: ['groupId', 'requestId'], called: true, name: 'getGroup' })
+  fetchGroup(groupId: string, requestId: string | undefined, step: (group?: Group) => void): void {
+    const failed = () => {
+      const known = this.manager.myGroups[groupId];
+      if (known) this.manager.endSupervision(known);
+    };
+    this.askMode(groupId, (mode) => {
+      const request = { service: SERVICE, isRepeated: isOwnRequest(requestId), failed };
+      const answered = this.manager.answeredValueFirst(request, (record?: Group) => {
+        if (record?.identifier) step(isForSupervision(record) ? { ...mode, ...record } : undefined);
+      });
+      this.manager.library.zukProtocol.getGroup(groupId, answered);
+    });
+  }
+
+  /** Some servers tell a group's mode apart from the group. */
+  askMode(groupId: string, step: (mode: Pick<Group, 'groupMode'>) => void): void {
+    const answered = (groupMode?: string) => step(groupMode ? { groupMode } : {});
+    this.manager.library.zukProtocol.getGroupMode(groupId, continued(this, answered));
+  }
+
+  keepGroup(record: Group): KnownGroup {
+    const { myGroups } = this.manager;
+    const known = myGroups[record.identifier] ?? new KnownGroup(record);
+    myGroups[record.identifier] = known;
+    known.groupMode = record.groupMode ?? known.groupMode;
+    return known;
+  }
+
+  /**
+   * Takes a group as the server has it now, and gives it as the user may see it. Its presences are followed while he is
+   * logged in, and in any case once the group is loaded: `loaded` hears of it first.
+   */
+  @operation({ report: 'log', text: '!!! CATCH ERROR in CSupervisionManager buildjsonGroup : ' })
+  takeGroup(record: Group, loaded?: (group: GroupJson) => void): GroupJson | undefined {
+    const { manager } = this;
+    const known = this.keepGroup(record);
+    const group = new CSupervisionGroup(manager);
+    const { userRights, userRole } = group.setGroup(record);
+    if (!userRights) {
+      manager.endSupervision(known);
+      clear(known.members);
+      return { ...group.serializeGroup(known.groupMode, userRights), members: [] };
+    }
+    const isFollowed = !!loaded || userRole !== 'NONE';
+    Object.assign(known, {
+      myRights: userRights,
+      myRole: userRole,
+      supervised: isFollowed,
+    } satisfies Partial<KnownGroup>);
+    if (loaded) known.name = record.name;
+    const visible = group.serializeGroup(known.groupMode, userRights);
+    loaded?.(visible);
+    manager.setMembers(known, group.members, isFollowed ? group.visibleMembers(known.groupMode, userRights) : []);
+    return visible;
+  }
+
+  #respond(group: GroupJson | undefined, requestId: string | undefined): void {
+    this.manager.announce('onSupervisionMgr_getGroupResponse', [{ group, requestId }]);
+  }
+}

@@ -1,0 +1,247 @@
+import { fill } from '../../infrastructure/fill';
+import { type Failure, operation } from '../../infrastructure/operation';
+import type {
+  Group,
+  GroupMember,
+  PartyInfo,
+  SupervisedCall,
+  SupervisedUser,
+} from '../../infrastructure/records/groups';
+import type { CParticipant, ParticipantJson } from '../participantManager';
+import type { CSupervisionManager } from '.';
+
+/*
+ * The server's records of supervision with their people resolved. They are made for one answer or event, written out for
+ * the host and dropped.
+ */
+
+export interface PartyJson {
+  participant?: ParticipantJson;
+  tagValuePairs?: PartyInfo['tags'];
+}
+
+export interface MemberJson {
+  partyInfo?: PartyJson;
+  /** "SUPERVISOR", "SUPERVISED" or "BOTH". */
+  right: string;
+  /** What he is logged in as, or "NONE". */
+  role: string;
+  membermasked?: boolean;
+}
+
+export interface GroupJson {
+  identifier: string;
+  name?: string;
+  type?: string;
+  groupMode?: string;
+  members: MemberJson[];
+}
+
+interface CallJson {
+  callRef: string;
+  caller?: PartyJson;
+  initialCallee?: PartyJson;
+}
+
+interface DynStateJson {
+  /** "FREE", "BUSY", "RINGING", "BUSYANDRINGING", "OUTOFSERVICE" or "UNKNOWN". */
+  telState: string;
+  calls?: CallJson[];
+  fwdType?: string;
+}
+
+export interface SupervisedUserJson {
+  member?: ParticipantJson;
+  groupId?: string;
+  dynState: DynStateJson;
+}
+
+/** What fails while a record is filled or written is reported by the manager. */
+abstract class SupervisionRecord {
+  protected readonly manager: CSupervisionManager;
+
+  constructor(manager: CSupervisionManager) {
+    this.manager = manager;
+  }
+
+  get logCategory(): string {
+    return this.manager.logCategory;
+  }
+
+  operationFailed(failure: Failure): void {
+    this.manager.operationFailed(failure);
+  }
+}
+
+/** Somebody as a record names him. */
+class CSupervisionGroupPartyInfo extends SupervisionRecord {
+  /** Nobody where the server tells neither address nor number. */
+  participant: CParticipant | undefined;
+  tagValuePairs: PartyInfo['tags'];
+
+  @operation('partyInfo')
+  setGroupPartyInfo({ anonymous, email, phones, tags, ...info }: PartyInfo): void {
+    const { participantManager } = this.manager.root;
+    this.participant = anonymous
+      ? participantManager.party('anonymous')
+      : participantManager.party(email, phones?.number);
+    if (this.participant?.type === 'PENDING') {
+      const { firstName, lastName, displayName: nickname, photoUrl: imgSrc } = info;
+      const rules = { firstName: 'missing', lastName: 'missing', nickname: 'missing', imgSrc: 'missing' } as const;
+      fill(this.participant, { firstName, lastName, nickname, imgSrc }, rules);
+    }
+    this.tagValuePairs = tags;
+  }
+
+  @operation()
+  serializeGroupPartyInfo(): PartyJson {
+    const { participant, tagValuePairs } = this;
+    return {
+      participant: participant && this.manager.root.participantManager.serializeParticipant(participant),
+      tagValuePairs: tagValuePairs?.length ? tagValuePairs : undefined,
+    };
+  }
+}
+
+function partyOf(manager: CSupervisionManager, identity: PartyInfo): CSupervisionGroupPartyInfo {
+  const party = new CSupervisionGroupPartyInfo(manager);
+  party.setGroupPartyInfo(identity);
+  return party;
+}
+
+export class CSupervisionGroupMember extends SupervisionRecord {
+  readonly partyInfo = new CSupervisionGroupPartyInfo(this.manager);
+  right = 'BOTH';
+  role = 'NONE';
+  masked: boolean | undefined;
+
+  @operation('member')
+  setGroupMember({ identity, right, logRole, masked }: GroupMember): void {
+    if (identity) this.partyInfo.setGroupPartyInfo(identity);
+    this.right = right || 'BOTH';
+    this.role = logRole || 'NONE';
+    this.masked = masked;
+  }
+
+  /** What he counts as now. Whoever is both is a supervisor. */
+  getMylogRoleOrRights(): string {
+    const counted = this.role === 'NONE' ? this.right : this.role;
+    return counted === 'BOTH' ? 'SUPERVISOR' : counted;
+  }
+
+  isLocalUser(): boolean {
+    return !!this.partyInfo.participant?.isLoggedUser();
+  }
+
+  @operation()
+  serializeGroupMember(): MemberJson {
+    const { partyInfo, right, role, masked } = this;
+    return { partyInfo: partyInfo.serializeGroupPartyInfo(), right, role, membermasked: masked };
+  }
+}
+
+export class CSupervisionGroup extends SupervisionRecord {
+  identifier = '';
+  name: string | undefined;
+  type: string | undefined;
+  /** Those who could be told apart. */
+  members: CSupervisionGroupMember[] = [];
+
+  /** Gives what the user counts as and is logged in as; nothing where he is no member. */
+  @operation({ names: ['group'], answer: {} })
+  setGroup({ identifier, name, type, members = [] }: Group): { userRights?: string; userRole?: string } {
+    Object.assign(this, { identifier, name, type });
+    this.members = membersOf(this.manager, members);
+    const own = this.members.filter((member) => member.isLocalUser()).at(-1);
+    return { userRights: own?.getMylogRoleOrRights(), userRole: own?.role };
+  }
+
+  /** Whom the user may see. In a regular group those who are only supervised don't see each other. */
+  visibleMembers(groupMode: string | undefined, userRights: string | undefined): CSupervisionGroupMember[] {
+    if (groupMode !== 'REGULAR' || userRights !== 'SUPERVISED') return this.members;
+    return this.members.filter((member) => member.right !== 'SUPERVISED' || member.isLocalUser());
+  }
+
+  @operation({ report: 'log', text: '!!! CATCH ERROR in CSupervisionGroup::serializeGroup() : ' })
+  serializeGroup(groupMode: string | undefined, userRights: string | undefined): GroupJson {
+    const { identifier, name, type } = this;
+    const members = this.visibleMembers(groupMode, userRights).map((member) => member.serializeGroupMember());
+    return { identifier, name, type, groupMode, members };
+  }
+}
+
+/** The members of a list whom somebody can be found for. */
+export function membersOf(
+  manager: CSupervisionManager,
+  records: readonly GroupMember[] = [],
+): CSupervisionGroupMember[] {
+  return records.flatMap((record) => {
+    const member = new CSupervisionGroupMember(manager);
+    member.setGroupMember(record);
+    return member.partyInfo.participant ? member : [];
+  });
+}
+
+class CSupervisonCall extends SupervisionRecord {
+  callRef = '';
+  caller: CSupervisionGroupPartyInfo | undefined;
+  initialCallee: CSupervisionGroupPartyInfo | undefined;
+
+  @operation('call')
+  setCall({ callRef, caller, initialCallee }: SupervisedCall): void {
+    this.callRef = callRef;
+    this.caller = caller && partyOf(this.manager, caller);
+    this.initialCallee = initialCallee && partyOf(this.manager, initialCallee);
+  }
+
+  serializeCall(): CallJson {
+    const { callRef, caller, initialCallee } = this;
+    const parties = {
+      caller: caller?.serializeGroupPartyInfo(),
+      initialCallee: initialCallee?.serializeGroupPartyInfo(),
+    };
+    return { callRef, ...parties };
+  }
+}
+
+class CSupervisionDynState extends SupervisionRecord {
+  telState = '';
+  calls: CSupervisonCall[] = [];
+  fwType: string | undefined;
+
+  @operation('dynState')
+  setSupervisionDynState({ telState, calls = [], fwdType }: SupervisedUser['dynState']): void {
+    this.telState = telState;
+    this.calls = calls.map((record) => {
+      const call = new CSupervisonCall(this.manager);
+      call.setCall(record);
+      return call;
+    });
+    this.fwType = fwdType;
+  }
+
+  serializeDynState(): DynStateJson {
+    const calls = this.calls.map((call) => call.serializeCall());
+    return { telState: this.telState, calls: calls.length ? calls : undefined, fwdType: this.fwType };
+  }
+}
+
+/** Somebody whose phone is watched. */
+export class CSupervisionUser extends SupervisionRecord {
+  member: CParticipant | undefined;
+  groupId: string | undefined;
+  readonly dynamicState = new CSupervisionDynState(this.manager);
+
+  @operation('user')
+  setSupervisionUser({ login, groupId, dynState }: SupervisedUser): void {
+    this.member = this.manager.root.participantManager.party(login);
+    this.groupId = groupId;
+    this.dynamicState.setSupervisionDynState(dynState);
+  }
+
+  serializeSupervisionUser(): SupervisedUserJson {
+    const { member, groupId, dynamicState } = this;
+    const participant = member && this.manager.root.participantManager.serializeParticipant(member);
+    return { member: participant, groupId, dynState: dynamicState.serializeDynState() };
+  }
+}

@@ -1,0 +1,21 @@
+import { freshTime } from '../../infrastructure/ids';
+import type { Group } from '../../infrastructure/records/groups';
+
+export const SERVICE = 'ZUKSupervision';
+
+const MADE = 'QOR_MDW_SupervisionManager_';
+
+/** An id for what nobody has asked for. It may reach the host. */
+export function madeId(purpose = ''): string {
+  return `${MADE}${purpose && `${purpose}_`}${freshTime()}`;
+}
+
+/** Nobody waits for the answer: all groups are read again at the next connection. */
+export function isOwnRequest(requestId: string | undefined): boolean {
+  return !requestId || requestId.startsWith(MADE);
+}
+
+/** The older service knows no other kind, and names none. */
+export function isForSupervision({ groupType = 'SUPERVISION' }: Pick<Group, 'groupType'>): boolean {
+  return groupType === 'SUPERVISION';
+}
