@@ -55,12 +55,14 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     const known = this.#followers.get(userid);
     this.#followers.set(userid, (known ?? new Set()).add(follower));
     if (known) return;
-    const renew = () => {
-      if (this.#whomToAskFor(userid)) this.requestPresenceFromQad();
+    // The others needn't be asked for again: a group may bring many at once.
+    const ask = () => {
+      if (!this.#followers.has(userid) || !this.#askFor(userid)) return;
+      if (!this.#renewal) this.#renewIn(RENEWAL);
     };
     const participant = this.manager.getInfoParticipant(userid, 'userid');
-    if (participant && participant.type !== 'PENDING') renew();
-    else this.manager.getParticipant({ userid }, requestId, renew);
+    if (participant && participant.type !== 'PENDING') ask();
+    else this.manager.getParticipant({ userid }, requestId, ask);
   }
 
   @operation({ names: ['info', 'requestId'], makesRequestId: '(internal)_unSubscribePresence' })
@@ -89,12 +91,7 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
   requestPresenceFromQad(): void {
     if (!this.#followers.size || !this.#isOffered()) return;
     this.#renewIn(RENEWAL);
-    // After a break they are asked for in any case.
-    if (!this.manager.root.connectManager.isQadConnected()) return;
-    const { buddies } = this.manager.library;
-    for (const userid of this.#followers.keys()) {
-      if (this.#whomToAskFor(userid)) buddies.requestPresenceByUserId(userid.toLowerCase(), LEASE);
-    }
+    for (const userid of this.#followers.keys()) this.#askFor(userid);
   }
 
   /** A new session of the server knows of no subscription. */
@@ -111,6 +108,14 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     for (const [userid, followers] of this.#followers) {
       dump(`${userid}, asked for : ${!!this.#whomToAskFor(userid)}, followed by ${[...followers].join()}`);
     }
+  }
+
+  /** False for whoever isn't asked for. After a break everybody is in any case. */
+  #askFor(userid: string): boolean {
+    if (!this.#whomToAskFor(userid)) return false;
+    const { root, library } = this.manager;
+    if (root.connectManager.isQadConnected()) library.buddies.requestPresenceByUserId(userid.toLowerCase(), LEASE);
+    return true;
   }
 
   /** The colleague of that id, unless he is a favourite. */

@@ -83,7 +83,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
       const isOwn = member.isLocalUser();
       const isShown = isOwn || isVisible(member);
       manager.setMember(known, member, isShown && known.supervised);
-      if (!isShown) manager.unfollow(member.partyInfo.participant?.userid, known);
+      if (!isShown) manager.unfollow(member.participant?.userid, known);
       if (isOwn) Object.assign(known, { myRights: member.getMylogRoleOrRights(), myRole: member.role });
       return isShown ? member.serializeGroupMember() : [];
     });
@@ -94,7 +94,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
       return member.serializeGroupMember();
     });
     const membersRemoved = membersOf(manager, groupMembersRemoved).flatMap((member) => {
-      const userid = member.partyInfo.participant?.userid;
+      const userid = member.participant?.userid;
       delete known.members[userid ?? ''];
       manager.unfollow(userid, known);
       return isVisible(member) ? member.serializeGroupMember() : [];
@@ -128,7 +128,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
 
 /** Whether somebody begins or ceases to be one of those who don't see each other. */
 function changesView(member: CSupervisionGroupMember, { members }: KnownGroup): boolean {
-  const before = members[member.partyInfo.participant?.userid ?? '']?.right;
+  const before = members[member.participant?.userid ?? '']?.right;
   const now = member.getMylogRoleOrRights();
   return before !== now && (before === SUPERVISED || now === SUPERVISED);
 }

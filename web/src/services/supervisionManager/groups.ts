@@ -1,6 +1,7 @@
 import { clear } from '../../infrastructure/data';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
+import { isCutShort, type ServiceError } from '../../infrastructure/outcome';
 import type { Group } from '../../infrastructure/records/groups';
 import { ManagerPart } from '../managerParts';
 import type { CSupervisionManager } from '.';
@@ -88,9 +89,10 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
   /** Asks for a group and its mode. The step gets nothing for a group of another kind. */
   @operation({ names: ['groupId', 'requestId'], called: true, name: 'getGroup' })
   fetchGroup(groupId: string, requestId: string | undefined, step: (group?: Group) => void): void {
-    const failed = () => {
+    const failed = (error: ServiceError) => {
       const known = this.manager.myGroups[groupId];
-      if (known) this.manager.endSupervision(known);
+      // After a break the group is read again.
+      if (known && !isCutShort(error)) this.manager.endSupervision(known);
     };
     this.askMode(groupId, (mode) => {
       const request = { service: SERVICE, isRepeated: isOwnRequest(requestId), failed };
@@ -128,7 +130,8 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     if (!userRights) {
       manager.endSupervision(known);
       clear(known.members);
-      return { ...group.serializeGroup(known.groupMode, userRights), members: [] };
+      group.members = [];
+      return group.serializeGroup(known.groupMode, userRights);
     }
     const isFollowed = !!loaded || userRole !== 'NONE';
     Object.assign(known, {

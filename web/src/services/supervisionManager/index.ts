@@ -40,6 +40,9 @@ const EVENTS = {
   onSupervisionMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
 
+const PYX_USER =
+  'SupervisionManager::(Subscribe of onConnectionMgr_ConnectSuccess) : localParticipant type is PYX ! Supervision service is not implemented for PYX users !';
+
 const parts = (manager: CSupervisionManager) =>
   [
     new HostRequests(manager),
@@ -74,6 +77,3 @@ export class CSupervisionManager extends withParts(CManager<typeof EVENTS>, part
     clear(this.supervisedUsers);
   }
 }
-
-const PYX_USER =
-  'SupervisionManager::(Subscribe of onConnectionMgr_ConnectSuccess) : localParticipant type is PYX ! Supervision service is not implemented for PYX users !';

@@ -30,7 +30,7 @@ export class SupervisedPresences extends ManagerPart<CSupervisionManager> {
   setMember(group: KnownGroup, member: CSupervisionGroupMember, isFollowed: boolean, requestId?: string): void {
     const right = member.getMylogRoleOrRights();
     this.#whenKnown(
-      member.partyInfo.participant,
+      member.participant,
       group.whileCurrent(({ userid }: CParticipant) => {
         if (!userid) return;
         group.members[userid] = { userid, right };

@@ -1,5 +1,5 @@
 import { fill } from '../../infrastructure/fill';
-import { type Failure, operation } from '../../infrastructure/operation';
+import { operation } from '../../infrastructure/operation';
 import type {
   Group,
   GroupMember,
@@ -7,12 +7,13 @@ import type {
   SupervisedCall,
   SupervisedUser,
 } from '../../infrastructure/records/groups';
+import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantJson } from '../participantManager';
 import type { CSupervisionManager } from '.';
 
 /*
  * The server's records of supervision with their people resolved. They are made for one answer or event, written out for
- * the host and dropped.
+ * the host and dropped. What fails in them is reported as in any part of the manager.
  */
 
 export interface PartyJson {
@@ -56,25 +57,8 @@ export interface SupervisedUserJson {
   dynState: DynStateJson;
 }
 
-/** What fails while a record is filled or written is reported by the manager. */
-abstract class SupervisionRecord {
-  protected readonly manager: CSupervisionManager;
-
-  constructor(manager: CSupervisionManager) {
-    this.manager = manager;
-  }
-
-  get logCategory(): string {
-    return this.manager.logCategory;
-  }
-
-  operationFailed(failure: Failure): void {
-    this.manager.operationFailed(failure);
-  }
-}
-
 /** Somebody as a record names him. */
-class CSupervisionGroupPartyInfo extends SupervisionRecord {
+class CSupervisionGroupPartyInfo extends ManagerPart<CSupervisionManager> {
   /** Nobody where the server tells neither address nor number. */
   participant: CParticipant | undefined;
   tagValuePairs: PartyInfo['tags'];
@@ -109,18 +93,22 @@ function partyOf(manager: CSupervisionManager, identity: PartyInfo): CSupervisio
   return party;
 }
 
-export class CSupervisionGroupMember extends SupervisionRecord {
-  readonly partyInfo = new CSupervisionGroupPartyInfo(this.manager);
+export class CSupervisionGroupMember extends ManagerPart<CSupervisionManager> {
+  partyInfo: CSupervisionGroupPartyInfo | undefined;
   right = 'BOTH';
   role = 'NONE';
   masked: boolean | undefined;
 
   @operation('member')
   setGroupMember({ identity, right, logRole, masked }: GroupMember): void {
-    if (identity) this.partyInfo.setGroupPartyInfo(identity);
+    this.partyInfo = identity && partyOf(this.manager, identity);
     this.right = right || 'BOTH';
     this.role = logRole || 'NONE';
     this.masked = masked;
+  }
+
+  get participant(): CParticipant | undefined {
+    return this.partyInfo?.participant;
   }
 
   /** What he counts as now. Whoever is both is a supervisor. */
@@ -130,17 +118,17 @@ export class CSupervisionGroupMember extends SupervisionRecord {
   }
 
   isLocalUser(): boolean {
-    return !!this.partyInfo.participant?.isLoggedUser();
+    return !!this.participant?.isLoggedUser();
   }
 
   @operation()
   serializeGroupMember(): MemberJson {
     const { partyInfo, right, role, masked } = this;
-    return { partyInfo: partyInfo.serializeGroupPartyInfo(), right, role, membermasked: masked };
+    return { partyInfo: partyInfo?.serializeGroupPartyInfo(), right, role, membermasked: masked };
   }
 }
 
-export class CSupervisionGroup extends SupervisionRecord {
+export class CSupervisionGroup extends ManagerPart<CSupervisionManager> {
   identifier = '';
   name: string | undefined;
   type: string | undefined;
@@ -178,11 +166,11 @@ export function membersOf(
   return records.flatMap((record) => {
     const member = new CSupervisionGroupMember(manager);
     member.setGroupMember(record);
-    return member.partyInfo.participant ? member : [];
+    return member.participant ? member : [];
   });
 }
 
-class CSupervisonCall extends SupervisionRecord {
+class CSupervisonCall extends ManagerPart<CSupervisionManager> {
   callRef = '';
   caller: CSupervisionGroupPartyInfo | undefined;
   initialCallee: CSupervisionGroupPartyInfo | undefined;
@@ -196,15 +184,15 @@ class CSupervisonCall extends SupervisionRecord {
 
   serializeCall(): CallJson {
     const { callRef, caller, initialCallee } = this;
-    const parties = {
+    return {
+      callRef,
       caller: caller?.serializeGroupPartyInfo(),
       initialCallee: initialCallee?.serializeGroupPartyInfo(),
     };
-    return { callRef, ...parties };
   }
 }
 
-class CSupervisionDynState extends SupervisionRecord {
+class CSupervisionDynState extends ManagerPart<CSupervisionManager> {
   telState = '';
   calls: CSupervisonCall[] = [];
   fwType: string | undefined;
@@ -227,7 +215,7 @@ class CSupervisionDynState extends SupervisionRecord {
 }
 
 /** Somebody whose phone is watched. */
-export class CSupervisionUser extends SupervisionRecord {
+export class CSupervisionUser extends ManagerPart<CSupervisionManager> {
   member: CParticipant | undefined;
   groupId: string | undefined;
   readonly dynamicState = new CSupervisionDynState(this.manager);

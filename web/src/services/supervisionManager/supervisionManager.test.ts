@@ -160,6 +160,7 @@ test('groups that could not be loaded come with the next connection, and another
   // Groups of other kinds are none here.
   company.groups.remove('g1');
   company.groups.set('g2', 'bo', { rights: ['AGENT'], roles: [] });
+  await seconds(1);
   company.session.pipe?.cut();
   await seconds(60);
   expect(told()).toEqual(['groupMemberRemoved', 'getMyGroupsResponse']);
