@@ -22,6 +22,8 @@ const TYPES: Readonly<Record<string, string>> = { user: 'contact', phone: 'speed
 export function serveBuddies({ session, people }: { session: SessionServer; people: People }): void {
   const rosters = new Map<string, Roster>();
   const presences = new Map<string, Map<string, string>>();
+  /** Until when a user id's changes are told to whoever has asked for his presence, by login. */
+  const followers = new Map<string, Map<string, number>>();
   const rosterOf = (login: string) => {
     const roster: Roster = rosters.get(login) ?? { groups: new Set(['~']), buddies: new Map() };
     rosters.set(login, roster);
@@ -145,9 +147,13 @@ export function serveBuddies({ session, people }: { session: SessionServer; peop
   });
 
   take('get_buddy_presence', (command) => {
-    const { buddyid = '' } = command.fields;
-    if (people.find(buddyid.toLowerCase())) tell(command.login, about(buddyid));
-    else refuse(command, 'user_unknown', `user=${buddyid}`);
+    const { buddyid = '', expires } = command.fields;
+    const userid = people.find(buddyid.toLowerCase())?.email;
+    if (userid) {
+      const end = Date.now() + Number(expires ?? 0) * 1000;
+      followers.set(userid, new Map(followers.get(userid)).set(command.login, end));
+      tell(command.login, about(buddyid));
+    } else refuse(command, 'user_unknown', `user=${buddyid}`);
   });
   take('set_presence', ({ login, request }) => {
     const presence = presences.get(login) ?? new Map<string, string>();
@@ -162,5 +168,6 @@ export function serveBuddies({ session, people }: { session: SessionServer; peop
       const buddy = buddies.get(userid);
       if (buddy) tell(watcher, about(buddy.userid, buddy.alias));
     }
+    for (const [follower, end] of followers.get(userid) ?? []) if (end > Date.now()) tell(follower, about(userid));
   });
 }
