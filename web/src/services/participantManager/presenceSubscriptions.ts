@@ -89,7 +89,9 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
   /** Asks for all presences that are followed, and again before the server stops telling of them. */
   @operation()
   requestPresenceFromQad(): void {
-    if (!this.#followers.size || !this.#isOffered()) return;
+    this.#renewIn();
+    // The next connection begins anew.
+    if (!this.#followers.size || !this.#isOffered() || !this.manager.root.connectManager.isQadConnected()) return;
     this.#renewIn(RENEWAL);
     for (const userid of this.#followers.keys()) this.#askFor(userid);
   }
@@ -110,11 +112,11 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     }
   }
 
-  /** False for whoever isn't asked for. After a break everybody is in any case. */
+  /** False for whoever isn't asked for. Without a connection nobody is. */
   #askFor(userid: string): boolean {
-    if (!this.#whomToAskFor(userid)) return false;
     const { root, library } = this.manager;
-    if (root.connectManager.isQadConnected()) library.buddies.requestPresenceByUserId(userid.toLowerCase(), LEASE);
+    if (!this.#whomToAskFor(userid) || !root.connectManager.isQadConnected()) return false;
+    library.buddies.requestPresenceByUserId(userid.toLowerCase(), LEASE);
     return true;
   }
 
