@@ -173,6 +173,8 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
   }
   function switchChannel(): void {
     const { zuk, qad } = connectManager.getConnectionMode();
+    // That brings nobody back.
+    if (wish.kind === 'logout') connectManager.setConnectionMode({ zuk: !zuk, qad: true });
     if (wish.kind === 'conference' || isKeepAliveOff || !isConnected()) return;
     if (zuk && qad) connectManager.setConnectionMode(pick({ zuk: false, qad: true }, { zuk: true, qad: false }));
     else if (!zuk) connectManager.enableZukConnectionMode();

@@ -202,19 +202,17 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   /** Finds the servers. Whatever session there is ends first. */
   @operation({ names: ['server', 'publicInfo', 'isReconnect'], called: true })
   getServers(server?: string, publicInfo?: PublicInfo, isReconnect?: boolean): void {
-    const { zukConnectionState: zuk, qadConnectionState: qad } = this;
-    const { startLoginProcess, networkTimer, qadReloginTimer } = this.#connection;
-    const states = `${zuk} ${qad} ${startLoginProcess.toISOString()}`;
+    const { zuk, qad, startLoginProcess, networkTimer, qadReloginTimer } = this.#connection;
+    const states = `${zuk.state} ${qad.state} ${startLoginProcess.toISOString()}`;
     const access = JSON.stringify(maskData(publicInfo));
     logger.info(this.logCategory, `locators of ${server} : ${access} ${isReconnect} ${states}`);
     if (!this.#settleLogout()) return;
     this.#subscribeEventsZUK();
     this.#connection.begin();
-    const { zuk: channel } = this.#connection;
-    const isRestart = channel.enter('reconnecting');
+    const isRestart = zuk.enter('reconnecting');
     const find = this.#connection.whileCurrent(() => {
       // The stop has ended the channel.
-      if (isRestart) channel.begin('reconnecting');
+      if (isRestart) zuk.begin('reconnecting');
       this.#webServices.findServers(server, publicInfo, isReconnect);
     });
     if (!isRestart) {

@@ -67,13 +67,13 @@ export class SessionChannel {
 
   /** The web services are logged in: the session server follows, where it is in use. */
   loginToQad(): void {
-    const { manager, root, library, mode } = this.#connection;
+    const { manager, qad, root, library, mode } = this.#connection;
     root.participantManager.assumeAllUsersWithCompanyMobileHaveGotTheirDialableCompanyMobileFilled();
     if (!mode.qad) {
       this.#connectWithoutServer();
       return;
     }
-    switch (this.#isRefused ? 'loggedout' : manager.qadConnectionState) {
+    switch (this.#isRefused ? 'loggedout' : qad.state) {
       case 'loggedin':
         this.#onLogin(false);
         break;
@@ -111,15 +111,15 @@ export class SessionChannel {
 
   /** Opens the pipe again, for the user who is signed in now and for nobody before him. */
   resume(): void {
-    const { manager, mode, logout, library } = this.#connection;
+    const { zuk, qad, mode, logout, library } = this.#connection;
     if (!mode.qad || logout.wasAsked) return;
-    if (this.#isSigningIn || isLive(manager.qadConnectionState)) library.server.restoreAndRepairEventPipe();
-    else if (manager.zukConnectionState === 'loggedin') this.loginToQad();
+    if (this.#isSigningIn || isLive(qad.state)) library.server.restoreAndRepairEventPipe();
+    else if (zuk.state === 'loggedin') this.loginToQad();
   }
 
   /** Signs out, of a sign-in under way too: it would succeed after the logout. */
   logoutIfLive(): void {
-    if (this.#isSigningIn || isLive(this.#connection.manager.qadConnectionState)) this.logout();
+    if (this.#isSigningIn || isLive(this.#connection.qad.state)) this.logout();
     else this.suspend();
   }
 
@@ -166,7 +166,7 @@ export class SessionChannel {
     this.cancelSuccess();
     this.#success = setTimeout(() => {
       // After a break the next login leads here again.
-      if (this.#connection.manager.zukConnectionState === 'loggedin') {
+      if (this.#connection.zuk.state === 'loggedin') {
         this.#connection.send('onConnectionMgr_ConnectSuccess', success);
       }
     }, SUCCESS_DELAY);
@@ -266,14 +266,14 @@ export class SessionChannel {
   }
 
   #giveUp(): void {
-    const { manager, mode } = this.#connection;
-    if (mode.zuk && (isBusy(manager.zukConnectionState) || manager.isSurvivabilityMode)) this.#stopWebServices();
+    const { manager, zuk, qad, mode } = this.#connection;
+    if (mode.zuk && (isBusy(zuk.state) || manager.isSurvivabilityMode)) this.#stopWebServices();
     this.#connection.send('onConnectionMgr_ConnectError', {
       source: 'QAD',
       code: 'QAD_CAN_NOT_SIGIN',
       comment: 'The QAD return an undefined error, so relogin can not be performed!',
     });
-    if (isLive(manager.qadConnectionState)) this.logout();
+    if (isLive(qad.state)) this.logout();
   }
 
   #onLogout(reason?: string, errcode?: Value): void {

@@ -147,8 +147,8 @@ export class WebServiceChannel {
 
   /** A login under way counts too. */
   get isInUse(): boolean {
-    const { zukConnectionState, isSurvivabilityMode } = this.#connection.manager;
-    return isBusy(zukConnectionState) || this.#isFinding || isSurvivabilityMode;
+    const { zuk, manager } = this.#connection;
+    return isBusy(zuk.state) || this.#isFinding || manager.isSurvivabilityMode;
   }
 
   #onLocatorsLoaded(result?: Topics['ZUK.locators_loaded']): void {
@@ -234,11 +234,11 @@ export class WebServiceChannel {
   }
 
   #onLoginError(error: LoginError): void {
-    const { manager } = this.#connection;
+    const { manager, zuk } = this.#connection;
     this.#isFinding = false;
     manager.isSurvivabilityMode = false;
     const rule = LOGIN_ERRORS.get(error.code) ?? OTHER;
-    const reactions = wasConnected(manager.zukConnectionState) ? rule.afterBreak : rule.atFirst;
+    const reactions = wasConnected(zuk.state) ? rule.afterBreak : rule.atFirst;
     for (const reaction of reactions) this.#react(reaction, error);
   }
 
