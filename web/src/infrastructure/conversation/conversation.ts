@@ -8,6 +8,7 @@ import { continued, operation } from '../operation';
 import { type CQORServer, hear } from '../server';
 import { joinList } from '../texts';
 import { CCall } from './call';
+import type { HistoryEntry } from './historyList';
 import type { CCallLeg } from './leg';
 import { CConversationPrefs } from './prefs';
 import { readTextHistory } from './textHistory';
@@ -143,6 +144,21 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
       else callback(text || read.size > 1 ? this.IMs.IMs : undefined, false);
     });
     ask(this.id);
+  }
+
+  /** What a history says of it, if it ends now. */
+  historyEntry(replayId: string): HistoryEntry {
+    return {
+      no_server_ref: true,
+      id: `0.${this.id}`,
+      replayId,
+      callid: this.id,
+      startUtc: this.start_utc / 1000,
+      endUtc: Date.now() / 1000,
+      subject: this.call.subject,
+      participants: joinList(Object.keys(this.membersHistory)),
+      features: joinList(Object.keys(this.features)),
+    };
   }
 
   readonly #historyHearer: Parameters<typeof readTextHistory>[1] = {

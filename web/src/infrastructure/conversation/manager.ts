@@ -6,7 +6,6 @@ import { logger } from '../logging';
 import { continued, guard, operation } from '../operation';
 import { readScriptLiteral } from '../scriptLiteral';
 import { type CQORServer, hear, type Value } from '../server';
-import { joinList } from '../texts';
 import type { CCall } from './call';
 import { CConversation } from './conversation';
 import { type HistoryEntry, readHistoryList } from './historyList';
@@ -150,19 +149,9 @@ export class CConversationManager extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Newer servers keep the history of everything themselves. */
-  #addToHistory({ id, call, start_utc, membersHistory, features }: CConversation): true {
+  #addToHistory(conversation: CConversation): true {
     if (this.#webServices.isVersionIsSuperiorOrEqualsToVersion8() !== false) return true;
-    const entry: HistoryEntry = {
-      no_server_ref: true,
-      id: `0.${id}`,
-      replayId: `${id}.${Math.random()}`,
-      callid: id,
-      startUtc: start_utc / 1000,
-      endUtc: Date.now() / 1000,
-      subject: call.subject,
-      participants: joinList(Object.keys(membersHistory)),
-      features: joinList(Object.keys(features)),
-    };
+    const entry = conversation.historyEntry(`${conversation.id}.${Math.random()}`);
     this.history.push(entry);
     this.dispatch('onHistoryAdded', [entry]);
     return true;

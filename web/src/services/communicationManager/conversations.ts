@@ -5,7 +5,6 @@ import type { CDocument } from '../../infrastructure/documents';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
-import { joinList } from '../../infrastructure/texts';
 import { CBADParameterError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import { CMeetingDocument, conversionErrorOf } from '../meetingDocument';
@@ -94,7 +93,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     if (!manager.isClosing(id)) manager.sendOnCloseCommunicationEvent(id, left);
     const { owner } = context.communicationInformations;
     if (this.#isServerWithoutHistory() && manager.me.owns({ userid: owner }) && conversation.features.im && left) {
-      this.#addToHistory(conversation);
+      manager.announce('onComMg_fakeHistoryItemAdded', [conversation.historyEntry(`${id}.rep`)]);
     }
     // If he comes back, he hears of everybody again.
     clear(context.eventParticipantAddedAlreadySent);
@@ -153,21 +152,5 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
       msSinceFirstOf1970: time?.getTime(),
     }));
     this.manager.root.startedManager('historyManager')?.storeLocalStorageHistoryIM(`im_0.${id}`, messages);
-  }
-
-  /** The history gets the conversation now: it goes on without its owner. */
-  #addToHistory({ id, start_utc, call, membersHistory, features }: CConversation): void {
-    const entry = {
-      no_server_ref: true,
-      id: `0.${id}`,
-      replayId: `${id}.rep`,
-      callid: id,
-      startUtc: start_utc / 1000,
-      endUtc: Date.now() / 1000,
-      subject: call.subject,
-      participants: joinList(Object.keys(membersHistory)),
-      features: joinList(Object.keys(features)),
-    } as const;
-    this.manager.announce('onComMg_fakeHistoryItemAdded', [entry]);
   }
 }
