@@ -88,6 +88,18 @@ test('without the session server only a presence query is served', async () => {
   expect(ends()).toMatchObject([{ isCompleted: false }, { labelKey: 'GLOBAL_QAD_DISCONNECT_ERROR' }]);
 });
 
+test('the presence of a favourite whom only the directory recognises is that of his contact', async () => {
+  people.library.buddies.addUsers([{ userid: 'bo@example.com', type: 'user' }]);
+  const profile = { loginName: 'bo', officePhone: '5001', email: 'bo@example.com' };
+  al.company.web.soap('ZukContactProfile', 'getContactProfile', profile);
+  await seconds(1);
+  const answer = vi.fn();
+  people.getCollaborationPresence({ login: 'robert' }, 'p', answer);
+  await seconds(1);
+  const participant = { userid: 'bo@example.com', isFavourite: true };
+  expect(answer.mock.calls).toMatchObject([[{ requestId: 'p', presence: 'online', participant }]]);
+});
+
 test("a colleague's record is brought up to date with the directory", async () => {
   people.party('5001');
   people.library.buddies.addUsers([{ userid: 'cy@example.com', type: 'user' }]);

@@ -167,15 +167,19 @@ export class CompanyUsers extends ManagerPart<CParticipantManager> {
       if (!requestId.startsWith(PRESENCEWITHCOMPLETEUSER_REQUESTNAME)) continue;
       const query = manager.pendingApiRequests.get(requestId.slice(PRESENCEWITHCOMPLETEUSER_REQUESTNAME.length));
       if (query?.apiName !== 'getCollaborationPresence') continue;
-      const { userid, phoneNumber } = colleague ?? {};
-      if (userid) {
+      if (colleague?.userid && !colleague.isFavourite) {
         // One question to the session server, and the answer to one query.
+        const { userid, phoneNumber } = colleague;
         query.addInfos.participant = { userid, phoneNumber };
         manager.library.buddies.requestPresenceByUserId(userid);
         return;
       }
       manager.pendingApiRequests.complete(query.requestId);
-      answerPresence(manager, query, { participant: query.apiParams.participantInfo, presence: 'notdefined' });
+      // A favourite's presence is known.
+      const answer = colleague?.isFavourite
+        ? { participant: manager.serializeParticipant(colleague), presence: colleague.decodeSimplePresence() }
+        : { participant: query.apiParams.participantInfo, presence: 'notdefined' };
+      answerPresence(manager, query, answer);
     }
   }
 }

@@ -17,6 +17,7 @@ function questions(party: ParticipantInfo, isForFavourite: boolean): string[] {
 
 const numbers = (...list: string[]) => list.map((number) => ({ number, type: 'other' }));
 const addresses = (...list: string[]) => list.map((email) => ({ email, type: 'other' }));
+const nothing = null as never;
 
 test.each<[name: string, party: ParticipantInfo, forCompletion: string[], forFavourite?: string[]]>([
   [
@@ -27,7 +28,7 @@ test.each<[name: string, party: ParticipantInfo, forCompletion: string[], forFav
       userid: 'bo@x',
       email: 'BO@x',
       phoneNumberList: numbers('5001', '', '089123', '5002', '5003'),
-      emailList: addresses('Bo@x', 'b@x'),
+      emailList: [nothing, ...addresses('Bo@x', 'b@x')],
       imAddressList: addresses('im@x'),
     },
     [

@@ -54,8 +54,8 @@ export function nextProbe(party: ParticipantInfo, rules: ProbeRules, after?: Pro
 }
 
 function valuesOf(party: ParticipantInfo, kind: ProbeKind): (string | undefined)[] {
-  if (kind === 'phoneNumberList') return party.phoneNumberList?.map(({ number }) => number) ?? [];
-  if (kind === 'emailList' || kind === 'imAddressList') return party[kind]?.map(({ email }) => email) ?? [];
+  if (kind === 'phoneNumberList') return party.phoneNumberList?.map((entry) => entry?.number) ?? [];
+  if (kind === 'emailList' || kind === 'imAddressList') return party[kind]?.map((entry) => entry?.email) ?? [];
   return [party[kind]];
 }
 
