@@ -54,19 +54,27 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
     else this.#takeAsManager(change);
   }
 
+  sendEventFilteringLevel(
+    manager: ParticipantJson | undefined,
+    assistant: ParticipantJson | undefined,
+    filteringLevel: string,
+  ): void {
+    this.manager.announce('onManagerAssistantMgr_filteringLevelUpdated', [{ manager, assistant, filteringLevel }]);
+  }
+
   #takeAsAssistant({ managerLogin, told }: Change): void {
     const { manager } = this;
     const { managersList } = manager;
     if (managersList[managerLogin]) {
       if (told.filteringLevel === NO_FILTER) this.#checkManagers(managerLogin, told);
-      else this.#tellLevel(told);
+      else this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
       return;
     }
     managersList[managerLogin] = told.manager?.userid;
     manager.announce('onManagerAssistantMgr_managerAdded', [{ manager: told.manager }]);
     const managers = Object.keys(managersList).map((login) => manager.serialize(manager.find(login)) ?? null);
     manager.announce('onManagerAssistantMgr_managersListUpdated', [{ managers, assistant: told.assistant }]);
-    this.#tellLevel(told);
+    this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
   }
 
   #takeAsManager({ assistantLogin, told }: Change): void {
@@ -74,7 +82,7 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
     const { assistantsList } = manager;
     if (assistantsList[assistantLogin]) {
       if (told.filteringLevel === NO_FILTER) this.#checkAssistants(assistantLogin, told);
-      else this.#tellLevel(told);
+      else this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
       return;
     }
     // A manager has one assistant: the newest.
@@ -83,7 +91,7 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
     manager.announce('onManagerAssistantMgr_assistantAdded', [{ assistants: told.assistant }]);
     const assistants = [told.assistant ?? null];
     manager.announce('onManagerAssistantMgr_assistantsListUpdated', [{ assistants, manager: told.manager }]);
-    this.#tellLevel(told);
+    this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
   }
 
   /** Asks whether the manager is one still. */
@@ -94,7 +102,7 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
       { ...REQUEST, operation: 'getManagers', calledApi: 'getManagers' },
       (managers: string[]) => {
         if (managers.some((login) => bareLogin(login) === managerLogin)) {
-          this.#tellLevel(told);
+          this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
           return;
         }
         delete managersList[managerLogin];
@@ -120,7 +128,7 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
       { ...REQUEST, operation: 'getAssistants', calledApi: 'getAssistants' },
       (assistants: string[]) => {
         if (assistants.length) {
-          this.#tellLevel(told);
+          this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
           return;
         }
         delete assistantsList[assistantLogin];
@@ -131,9 +139,5 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
       },
     );
     library.zukProtocol.getAssistants(manager.ownLogin, answered);
-  }
-
-  #tellLevel(told: Change['told']): void {
-    this.manager.announce('onManagerAssistantMgr_filteringLevelUpdated', [told]);
   }
 }
