@@ -56,7 +56,11 @@ export class ContactDetails extends ManagerPart<CParticipantManager> {
       const isMain = isUserId({ email });
       const main = isMain && emails.find(isUserId);
       if (main) Object.assign(main, { type, main: true });
-      else emails.push(isMain ? { type, email: userid as string, main: true } : { type, email });
+      else if (isMain) {
+        const text = `The userid ${userid} has not been found in the participantSerialized.emailList `;
+        logger.warn(this.logCategory, () => text + JSON.stringify(emails));
+        emails.push({ type, email: userid as string, main: true });
+      } else emails.push({ type, email });
     }
     if (emails.length) json.emailList = emails;
   }

@@ -1,6 +1,6 @@
 import { equals, keyedRecord } from '../../infrastructure/data';
 import { fill } from '../../infrastructure/fill';
-import { member } from '../../infrastructure/jsonReader';
+import { each, member } from '../../infrastructure/jsonReader';
 import { logger } from '../../infrastructure/logging';
 
 /** What an entry of the address book is for. */
@@ -253,8 +253,7 @@ export class CNativeUser {
 }
 
 function entriesOf(list: string, contact: unknown): unknown[] {
-  const entries = member(list)(contact);
-  return Array.isArray(entries) ? entries : [];
+  return each(list, (entry) => entry)(contact);
 }
 
 /** The host may give numbers as numbers. */
