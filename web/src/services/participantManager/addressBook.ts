@@ -93,21 +93,6 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
     const contact = this.getValidOrEmptyNativeUserOfParticipant(participant);
     return contact?.isEmptyNative() ? undefined : contact;
   }
-
-  /** Whoever else has this very contact. */
-  @operation('participant', 'nativeId')
-  getOtherParticipantIdWithSameNativeId(
-    participant: ParticipantInfo | undefined,
-    nativeId: string | undefined,
-  ): string | undefined {
-    if (!participant || !nativeId) return undefined;
-    const { id, phoneNumber, userid } = participant;
-    const { nativeUsersByParticipantId: contacts } = this.manager;
-    for (const key in contacts) {
-      if (contacts[key]?.nativeId === nativeId && ![id, phoneNumber, userid].includes(key)) return key;
-    }
-    return undefined;
-  }
 }
 
 /** Under which the contact of somebody is kept. */

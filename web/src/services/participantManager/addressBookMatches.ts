@@ -8,10 +8,13 @@ import type { Match, SharedMatch } from './events';
 import { isSameParty } from './identity';
 import { userIdKey } from './keys';
 import { CNativeUser, type NativeNumber } from './nativeUser';
-import type { CParticipant } from './participant';
+import type { CParticipant, ParticipantInfo } from './participant';
 
 /** Taking in what the address book has answered: which contact is whose, and who is found by a contact's other numbers. */
 export class AddressBookMatches extends ManagerPart<CParticipantManager> {
+  /** By the contact's id in the address book, under which keys he has been filed. Others may have taken his place there. */
+  readonly #places = new Map<string, Set<string>>();
+
   constructor(manager: CParticipantManager) {
     super(manager);
     manager.subscribe(manager, 'onParticipantMgr_nativeUserUpdateWithSharedNumber', (match?: SharedMatch) => {
@@ -22,6 +25,19 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
       this.#take(match, match?.requestId);
       return true;
     });
+  }
+
+  override forgetUser(): void {
+    this.#places.clear();
+  }
+
+  /** Whoever else has this very contact. */
+  @operation('participant', 'nativeId')
+  getOtherParticipantIdWithSameNativeId(participant: ParticipantInfo, nativeId = ''): string | undefined {
+    const { id, phoneNumber, userid } = participant;
+    const { nativeUsersByParticipantId: contacts } = this.manager;
+    const places = [...(this.#places.get(nativeId) ?? [])];
+    return places.find((key) => contacts[key]?.nativeId === nativeId && ![id, phoneNumber, userid].includes(key));
   }
 
   /** Several contacts have his number: one that stands for them all becomes his. */
@@ -71,6 +87,8 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     this.#drop(known, participant);
     contact.setParticipantId(key);
     manager.nativeUsersByParticipantId[key] = contact;
+    const { nativeId } = contact;
+    if (nativeId) this.#places.set(nativeId, (this.#places.get(nativeId) ?? new Set()).add(key));
     contact.setIMAddrWithType((address) => manager.root.systemManager.isThisUrlInFedaratedDomains(address));
     this.#addAliases(contact, participant);
     if (!sendUpdateEvent) return;
