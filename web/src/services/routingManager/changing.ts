@@ -4,7 +4,6 @@ import { destinationsOf, type Route } from '../../infrastructure/records/routing
 import { CCOMMONError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CRoutingManager } from '.';
-import { compareCurrentForwardRoute, compareCurrentPresentationRoute } from './comparison';
 import { routingRequest } from './failures';
 import type { KnownRouting } from './knownRouting';
 import {
@@ -26,11 +25,10 @@ export interface RouteChange {
   readonly pDualRing?: boolean;
 }
 
-/** The change of a user whose calls come to the softphone for it: he hears of a failure, and may think better of it. */
+/** What a failure brings for the one who has made a softphone ready for the change. */
 export interface SoftphoneStep {
-  /** The softphone isn't needed after all. */
   readonly failed: () => void;
-  /** The server has refused these routes. Telling the host so is left to the step. */
+  /** The server has refused these routes. It is left to the step to tell the host so. */
   readonly refused: (sent: RouteChange, tell: () => void) => void;
 }
 
@@ -123,7 +121,9 @@ export class Changing extends ManagerPart<CRoutingManager> {
       this.#send({ presentationRoute: presentation, forwardRoute: forward, currentDeviceId }, requestId, step);
       return;
     }
-    const isNew = this.hasNewRoutes(presentationRoute, forwardRoute, pDualRing);
+    const isNew =
+      this.#known.compareCurrentPresentationRoute(presentationRoute, pDualRing) ||
+      this.#known.compareCurrentForwardRoute(forwardRoute);
     const { localParticipant } = manager.root.participantManager;
     const chosen = this.#chooseDevices(
       updatePresentationRouteForPYX(presentation),
@@ -140,19 +140,6 @@ export class Changing extends ManagerPart<CRoutingManager> {
     const device = currentDeviceId || localParticipant.mainDevice;
     const routes = { presentationRoute: chosen.presentationRoute, forwardRoute: forward, currentDeviceId: device };
     this.#send(routes, requestId, step);
-  }
-
-  /** Whether the server knows other routes than these. `dualRing` tells whether the mobile is to ring too. */
-  hasNewRoutes(presentation: Route | undefined, forward: Route | undefined, dualRing: boolean | undefined): boolean {
-    const { currentState, isDualRingManageable } = this.#known;
-    const isRingingTold = isDualRingManageable && typeof dualRing === 'boolean';
-    return (
-      compareCurrentPresentationRoute(
-        presentation,
-        currentState.presentationRoute,
-        isRingingTold ? dualRing : undefined,
-      ) || compareCurrentForwardRoute(forward, currentState.forwardRoute)
-    );
   }
 
   /**

@@ -1,4 +1,5 @@
-import type { ProfileSummary, Route } from '../../infrastructure/records/routing';
+import type { Destination, ProfileSummary, Route } from '../../infrastructure/records/routing';
+import { firstOf, isSelected } from './routes';
 
 /** What is known of the signed-in user's routing. But for a PYX user, it stays as it is here. */
 export class KnownRouting {
@@ -28,4 +29,38 @@ export class KnownRouting {
     else if (isDualRingPossible && !isDualRingManageable) this.isDualRingSet = true;
     return isDualRingSet !== this.isDualRingSet || isCallFromMobileSet !== this.isCallFromMobileSet;
   }
+
+  /**
+   * Whether calls would ring elsewhere than now. Whether the mobile beside the main device rings too is told by `dualRing`,
+   * and not by the route: where it tells nothing the mobile doesn't count.
+   */
+  compareCurrentPresentationRoute(given: Route | undefined, dualRing: boolean | undefined): boolean {
+    const { presentationRoute: current } = this.currentState;
+    if (!current?.destination) return true;
+    if (!given?.destination) return false;
+    const isNew = (type: string, hasNumber = false) => differ(firstOf(given, type), firstOf(current, type), hasNumber);
+    if (isNew('OFFICE') || isNew('PC') || isNew('HOME', true) || isNew('OTHER', true)) return true;
+    if (!this.isDualRingManageable || typeof dualRing !== 'boolean') return false;
+    const now = firstOf(current, 'MOBILE');
+    return differ({ type: 'MOBILE', ...(firstOf(given, 'MOBILE') ?? now), selected: dualRing }, now, true);
+  }
+
+  /** Whether calls would go on elsewhere. The server tells some numbers as users. */
+  compareCurrentForwardRoute(given: Route | undefined): boolean {
+    const { forwardRoute: current } = this.currentState;
+    if (!current?.destination) return true;
+    if (!given?.destination) return false;
+    if ((given.forwardType ?? '') !== (current.forwardType ?? '')) return true;
+    const number = [firstOf(current, 'NUMBER'), firstOf(current, 'USER')].find(isSelected);
+    return (
+      differ(firstOf(given, 'VOICEMAIL'), firstOf(current, 'VOICEMAIL'), false) ||
+      differ(firstOf(given, 'NUMBER'), number, true)
+    );
+  }
+}
+
+/** Whether one is selected and the other isn't, or both are but with different numbers. */
+function differ(given: Destination | undefined, current: Destination | undefined, hasNumber: boolean): boolean {
+  if (isSelected(given) !== isSelected(current)) return true;
+  return hasNumber && isSelected(given) && (given?.number ?? '') !== (current?.number ?? '');
 }

@@ -151,6 +151,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
       manager._setRoutes(wanted, requestId, { failed: stop, refused });
     } catch (error) {
       stop();
+      this.#end();
       throw error;
     }
   }
@@ -163,13 +164,19 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     decide: (areInForce: boolean, error?: ServiceError) => void,
   ): void {
     const { manager } = this;
+    const known = this.#known;
     const take = continued(manager, (state?: RoutingState, error?: ServiceError) => {
-      if (state) {
-        manager.announceRoutingState(state, requestId);
-        const now = { presentationRoute: state.presentationRoute[0], forwardRoute: state.forwardRoute?.[0] };
-        Object.assign(this.#known.currentState, now);
+      if (!state) {
+        decide(false, error);
+        return;
       }
-      decide(!!state && !manager.hasNewRoutes(presentationRoute, forwardRoute, dualRing), error);
+      manager.announceRoutingState(state, requestId);
+      const now = { presentationRoute: state.presentationRoute[0], forwardRoute: state.forwardRoute?.[0] };
+      Object.assign(known.currentState, now);
+      const isNew =
+        (presentationRoute && known.compareCurrentPresentationRoute(presentationRoute, dualRing)) ||
+        (forwardRoute && known.compareCurrentForwardRoute(forwardRoute));
+      decide(!isNew);
     });
     manager.library.zukProtocol.getRoutingState(this.#activations.whileCurrent(take));
   }

@@ -1,9 +1,8 @@
 import { logger } from '../../infrastructure/logging';
 import { operationsOf } from '../../infrastructure/operation';
-import type { Answered, AnsweredErrorFirst, ServiceError } from '../../infrastructure/outcome';
+import type { ServiceError } from '../../infrastructure/outcome';
 import type { Profile, Route, RoutingCapabilities, RoutingState } from '../../infrastructure/records/routing';
 import { CBADParameterError } from '../errorsHandler';
-import type { ServiceRequest } from '../manager';
 import type { CRoutingManager } from '.';
 import { routingRequest } from './failures';
 import { ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION } from './requestIds';
@@ -50,33 +49,33 @@ export function routingOperations(manager: CRoutingManager) {
     );
   const failed = (question: Question) => (error?: ServiceError) =>
     manager.announce(`onRoutingMgr_${question}Error`, [error]);
-  const answered = <T = void>(question: Question, step: (value: T) => void, request?: Partial<ServiceRequest>) =>
-    manager.answered<T>({ ...routingRequest(), failed: failed(question), ...request }, step);
-  const valueFirst =
-    <T>(answer: AnsweredErrorFirst<T>): Answered<T> =>
-    (value, error) =>
-      answer(error, value);
+  /** The operation is the service's, where it has another name for it. */
+  const asking = (question: Question, operation?: string) => ({
+    ...routingRequest(operation),
+    failed: failed(question),
+  });
   const removed = (removal: Removal, operation: string, requestId?: string) =>
-    answered(removal, () => manager.announce(`onRoutingMgr_${removal}`, [{ requestId }]), { operation });
-  const saved = (saving: Saving, operation: string, requestId?: string) => {
-    const tell = (profile?: Profile) => manager.announceSavedProfile(`onRoutingMgr_${saving}`, profile, requestId);
-    return valueFirst(answered(saving, tell, { operation }));
-  };
+    manager.answered(asking(removal, operation), () => manager.announce(`onRoutingMgr_${removal}`, [{ requestId }]));
+  const saved = (saving: Saving, operation: string, requestId?: string) =>
+    manager.answeredValueFirst(asking(saving, operation), (profile?: Profile) =>
+      manager.announceSavedProfile(`onRoutingMgr_${saving}`, profile, requestId),
+    );
 
   const checked = (route: Route | undefined) => route && manager.checkRouteDatasValues(route);
 
   return operationsOf(manager, {
     getRoutingState: row(['requestId'], (requestId?: string) => {
-      const take = (state: RoutingState) => {
+      const request = { ...asking('GetRoutingState'), isRepeated: true };
+      const take = manager.answeredValueFirst(request, (state: RoutingState) => {
         logRoute('getRoutingState', state);
         manager.announceRoutingState(state, requestId);
         const isFirst = requestId?.startsWith(ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION);
         if (isFirst) manager.gotoBackToBusinessProfile(state);
-      };
-      service().getRoutingState(valueFirst(answered('GetRoutingState', take, { isRepeated: true })));
+      });
+      service().getRoutingState(take);
     }),
     getCapabilities: row(['requestId'], (requestId?: string) => {
-      const take = answered('GetCapabilities', (capabilities: RoutingCapabilities) =>
+      const take = manager.answered(asking('GetCapabilities'), (capabilities: RoutingCapabilities) =>
         manager.announce('onRoutingMgr_GetCapabilities', [{ capabilities, requestId }]),
       );
       service().getCapabilities((...[presentationRoute, forwardRoute, overflowRoute, currentDevice, ...rest]) => {
@@ -103,16 +102,18 @@ export function routingOperations(manager: CRoutingManager) {
     // Profiles
 
     getRoutingProfiles: row(['requestId'], (requestId?: string) => {
-      const take = (profiles: Profile[]) => {
+      const request = { ...asking('GetRoutingProfiles', 'getProfiles'), isRepeated: true };
+      const take = manager.answeredValueFirst(request, (profiles: Profile[]) => {
         logger.info(manager.logCategory, `${profiles.length} profiles`);
         manager.announceRoutingProfiles(profiles, requestId);
-      };
-      const request = { operation: 'getProfiles', isRepeated: true };
-      service().getProfiles(valueFirst(answered('GetRoutingProfiles', take, request)));
+      });
+      service().getProfiles(take);
     }),
     getRoutingProfile: row(['profileId', 'requestId'], (profileId: string, requestId?: string) => {
-      const take = (profile: Profile) => manager.announceRoutingProfile(profile, requestId);
-      service().getProfile(profileId, valueFirst(answered('GetRoutingProfile', take, { operation: 'getProfile' })));
+      const take = manager.answeredValueFirst(asking('GetRoutingProfile', 'getProfile'), (profile: Profile) =>
+        manager.announceRoutingProfile(profile, requestId),
+      );
+      service().getProfile(profileId, take);
     }),
     createRoutingProfile: profileRow(
       'createProfile',
@@ -121,6 +122,7 @@ export function routingOperations(manager: CRoutingManager) {
         const forward = checked(forwardRoute);
         const presentation = updatePresentationRouteIfSelectedForwardRoute(checked(presentationRoute), forward);
         manager.makeDialable(presentation, forward, failed('CreateRoutingProfile'), () => {
+          logRoute('createRoutingProfile', { presentationRoute: presentation, forwardRoute: forward });
           const take = saved('CreateRoutingProfile', 'createProfile', requestId);
           service().createProfile(name, presentation, forward, currentDeviceId, take);
         });
@@ -139,6 +141,7 @@ export function routingOperations(manager: CRoutingManager) {
       ) => {
         const [presentation, forward] = [checked(presentationRoute), checked(forwardRoute)];
         manager.makeDialable(presentation, forward, failed('SetRoutingProfile'), () => {
+          logRoute('setRoutingProfile', { presentationRoute: presentation, forwardRoute: forward });
           const take = saved('SetRoutingProfile', 'setProfile', requestId);
           service().setProfile(profileId, name, presentation, forward, currentDeviceId, take);
         });
@@ -147,8 +150,8 @@ export function routingOperations(manager: CRoutingManager) {
     deleteRoutingProfiles: profileRow(
       'deleteProfiles',
       ['profileId', 'requestId'],
-      (profileId: string | readonly string[] = [], requestId?: string) => {
-        const ids = typeof profileId === 'string' ? [profileId] : profileId;
+      (profileId?: string | readonly string[], requestId?: string) => {
+        const ids = [profileId ?? []].flat();
         if (!ids.length) manager.refuse(CBADParameterError.getNewInstance(), 'deleteRoutingProfiles() : no profile');
         service().deleteProfiles(ids, removed('DeleteRoutingProfiles', 'deleteProfiles', requestId));
       },

@@ -50,6 +50,6 @@ export class Queries extends ManagerPart<CRoutingManager> {
   }
 
   getProfileIndexById(profileId: string): number {
-    return this.#known.runningProfiles.findIndex(({ id }) => id === profileId);
+    return this.#known.runningProfiles.findIndex(({ id }) => String(id) === profileId);
   }
 }

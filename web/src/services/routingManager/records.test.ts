@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Profile, Route, RoutingState } from '../../infrastructure/records/routing';
-import { compareCurrentForwardRoute, compareCurrentPresentationRoute } from './comparison';
+import { KnownRouting } from './knownRouting';
 import { serializeRoutingProfile, serializeRoutingState } from './records';
 import { updatePresentationRouteForPYX, updatePresentationRouteIfSelectedForwardRoute } from './routes';
 
@@ -49,8 +49,11 @@ test.each<[given: string | undefined, current: string | undefined, dualRing: boo
   ['OFFICE', 'OFFICE', true, true],
   ['OFFICE', 'OFFICE, MOBILE 7', false, true],
 ])('calls to %s in place of %s, dual ring %s: new is %s', (given, current, dualRing, isNew) => {
-  const routes = [given, current].map((text) => (text === undefined ? undefined : route(text)));
-  expect(compareCurrentPresentationRoute(routes[0], routes[1], dualRing)).toBe(isNew);
+  const known = new KnownRouting();
+  known.isDualRingManageable = true;
+  known.currentState = { presentationRoute: current === undefined ? undefined : route(current) };
+  const wanted = given === undefined ? undefined : route(given);
+  expect(known.compareCurrentPresentationRoute(wanted, dualRing)).toBe(isNew);
 });
 
 test.each<[given: Route | undefined, current: Route | undefined, isNew: boolean]>([
@@ -63,7 +66,9 @@ test.each<[given: Route | undefined, current: Route | undefined, isNew: boolean]
   [route('NUMBER 7'), route('USER 8'), true],
   [route('-NUMBER 7'), route('USER 7'), true],
 ])('a forward to %j in place of %j: new is %s', (given, current, isNew) => {
-  expect(compareCurrentForwardRoute(given, current)).toBe(isNew);
+  const known = new KnownRouting();
+  known.currentState = { forwardRoute: current };
+  expect(known.compareCurrentForwardRoute(given)).toBe(isNew);
 });
 
 test('a route is fit for the server', () => {
