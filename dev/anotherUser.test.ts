@@ -123,6 +123,7 @@ const FILL: Readonly<Record<string, Fill>> = {
   },
   CParticipantManager: ({ root: { participantManager }, userId }) =>
     participantManager.getParticipant({ userid: userId, phoneNumber: onPhone() }, 'r1', () => {}),
+  KnownRouting: ({ root }) => root.startedManager('routingManager')?.getRoutingState(),
 };
 
 test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
@@ -142,7 +143,8 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   ],
 ])('nothing of a user is left once somebody else %s', { timeout: 60_000 }, async (_name, signIn) => {
   const marked = new Company();
-  const { email } = marked.people.hire(`al${atCompany()}`, { officePhone: atCompany() });
+  const { email, loginName } = marked.people.hire(`al${atCompany()}`, { officePhone: atCompany(), userType: 'PYX' });
+  marked.routing.of(loginName).currentDeviceId = `desk${atCompany()}`;
   marked.conferences.add({ owner: email, subject: atCompany() });
   marked.web.soap('ZukMessaging', 'getMessages', [el('messages', { msgId: atCompany() })]);
   serveHistory(marked.web, [{ id: atCompany(), date: '2026-03-01T10:00:00Z' }]);
