@@ -275,6 +275,7 @@ describe('the system manager', () => {
     system.setMaximumConferenceDuration(0, -1, 7200);
     system.setMaximumConferenceDuration(undefined, 60);
     expect(events.get('onSystemMgr_maxConferenceDurationChange')).toEqual([
+      { maximumConferenceDuration: { recurring: 16070400, reservationless: 16070400, scheduled: 86400 } },
       { maximumConferenceDuration: { recurring: 16070400, reservationless: 16070400, scheduled: 7200 } },
       { maximumConferenceDuration: { recurring: 16070400, reservationless: 60, scheduled: 7200 } },
     ]);

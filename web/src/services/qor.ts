@@ -20,7 +20,7 @@ import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
 import { CRoutingManager } from './routingManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import type { HistoryManager, MeetingManager, PresentationManager, SharingManager } from './standIns';
+import type { HistoryManager, MeetingManager, MessagingManager, PresentationManager, SharingManager } from './standIns';
 import { CSupervisionManager } from './supervisionManager';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
@@ -107,7 +107,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   systemManager!: CSystemManager;
   directorySearchManager!: CDirectorySearchManager | MockManager;
   communicationManager!: CCommunicationManager | MockManager;
-  messagingManager!: MockManager;
+  messagingManager!: MessagingManager | MockManager;
   routingManager!: CRoutingManager | MockManager;
   meetingManager!: MeetingManager | MockManager;
   historyManager!: HistoryManager | MockManager;

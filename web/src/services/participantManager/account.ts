@@ -1,42 +1,128 @@
+import type { ErrorParams } from '../../infrastructure/error';
 import { fill } from '../../infrastructure/fill';
 import { freshTime } from '../../infrastructure/ids';
-import type { CLocalUser } from '../../infrastructure/localUser';
+import type { Avatar, CLocalUser } from '../../infrastructure/localUser';
+import { logger } from '../../infrastructure/logging';
+import { maskData } from '../../infrastructure/secrets';
+import type { Value } from '../../infrastructure/server';
+import type { Account } from '../../infrastructure/ZUK/account';
+import { CQADError } from '../errorsHandler';
+import type { ErrorLabel } from '../labels';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
+import type { LocalDevice } from './localParticipant';
 import { CParticipant } from './participant';
+import type { ParticipantRequest } from './requests';
 
-/** Following what the servers tell of the signed-in user. */
+const AVATAR_ERRORS: ReadonlyMap<string, ErrorLabel> = new Map([
+  ['1907', 'AVATAR_NOT_UPLOADED'],
+  ['1908', 'AVATAR_NOT_AN_IMAGE'],
+  ['1909', 'AVATAR_LINK_NOT_REACHABLE'],
+  ['1910', 'AVATAR_LINK_NOT_ALLOWED'],
+  ['1911', 'AVATAR_CANNOT_BE_DELETED'],
+]);
+
+export const NO_ROUTING_MANAGER =
+  'init() : You can not use the routingManager when it is not started during QOR initialisation.';
+
+/** Following what the servers tell of the signed-in user. What he has asked for ends with it. */
 export class AccountChanges extends ManagerPart<CParticipantManager> {
   constructor(manager: CParticipantManager) {
     super(manager);
-    const { localUser } = manager.library;
-    const onChange = manager.handler('eventHandler_onchange', () => this.takeLocalUser(), { report: 'event' });
-    localUser.subscribe(manager, 'onChange', onChange);
+    const { jebEvents, localUser } = manager.library;
+    const handle = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
+      manager.handler(`eventHandler_${name}`, step, { report: 'event' });
+    const account = 'jebEvents_onFrameworkAccountInfoChanged';
+    const onAccount = ({ USER_INFOS }: { USER_INFOS: Account }) => this.#onAccount(USER_INFOS);
+    jebEvents.subscribe(manager, account, handle(account, onAccount));
+    localUser.subscribe(manager, 'onError', handle('onError_fromLocalUser', this.#onError.bind(this)));
+    localUser.subscribe(
+      manager,
+      'onChange',
+      handle('onchange', () => this.takeLocalUser()),
+    );
+    localUser.subscribe(manager, 'onAvatarAdd', handle('onAvatarAdd', this.#onAvatarAdded.bind(this)));
+    localUser.subscribe(manager, 'onAvatarDelete', handle('onAvatarDelete', this.#onAvatarDeleted.bind(this)));
   }
+
+  // The web services' account
+
+  #onAccount(account: Account): void {
+    const { library, root } = this.manager;
+    logger.info(this.logCategory, () => `the account has changed : ${JSON.stringify(maskData(account, true))}`);
+    library.zukProtocol.update_USER_INFOS(account, () => {
+      this.#takeAccount(account);
+      if (!this.#hasNews()) return;
+      library.localUser.setZukUserInfo(account);
+      this.#tell();
+      const routing = root.startedManager('routingManager');
+      if (routing) routing.getRoutingState('onFrameworkAccountInfoChanged_GetRoutingState');
+      else logger.warn(this.logCategory, NO_ROUTING_MANAGER);
+    });
+  }
+
+  #takeAccount(account: Account): void {
+    const { localParticipant, library } = this.manager;
+    localParticipant.participant ??= new CParticipant(account.collaborationId);
+    localParticipant.participant.isFavourite = true;
+    fill(localParticipant.participant, account, { firstName: 'filled', lastName: 'filled' });
+    const devices = library.zukProtocol.getUserDevices();
+    keepStates(devices, localParticipant.devices);
+    const { lang: language, colleaguePhone: colleague_number } = account;
+    fill(
+      localParticipant,
+      { ...account, devices, language, colleague_number },
+      {
+        devices: 'given',
+        mainDevice: 'filled',
+        voiceMail: 'filled',
+        voiceMailType: 'filled',
+        userType: 'filled',
+        language: 'filled',
+        clirMode: 'filled',
+        colleague_number: 'filled',
+      },
+    );
+  }
+
+  // The session server's record of him
 
   /** Brings the signed-in user up to date, and tells of him when something is new. */
   takeLocalUser(): void {
+    const { localParticipant, library } = this.manager;
+    const { localUser } = library;
+    const { avatar } = localUser.userInfo;
+    const isNewPhoto = !!avatar && avatar !== localParticipant.participant?.imgSrc;
+    const chosen = isNewPhoto ? localParticipant.avatars.find(({ url }) => url === avatar) : undefined;
+    this.#takePerson(localUser);
+    this.#takeSettings(localUser);
+    this.#takePreferences(localUser);
+    const requestId = chosen && this.#endChoice(chosen.id)?.requestId;
+    if (!isNewPhoto && !this.#hasNews()) return;
+    this.#tell(requestId);
+    if (isNewPhoto && !chosen) localUser.updateAvatarList();
+  }
+
+  #takePerson({ userInfo, firstName, lastName, collaborationId }: CLocalUser): void {
     const { manager } = this;
     const { localParticipant, library } = manager;
-    const { localUser } = library;
-    const { userInfo } = localUser;
     localParticipant.participant ??= new CParticipant(userInfo.userid);
     const { participant } = localParticipant;
     participant.isFavourite = true;
     participant.type = 'USER';
-    const { officePhone, alias, avatar } = userInfo;
+    const { officePhone } = userInfo;
     // Without the session server there is but his account.
     const told = {
       ...userInfo,
-      firstName: userInfo.firstName || localUser.firstName,
-      lastName: userInfo.lastName || localUser.lastName,
-      collaborationId: userInfo.collaborationId || localUser.collaborationId,
+      firstName: userInfo.firstName || firstName,
+      lastName: userInfo.lastName || lastName,
+      collaborationId: userInfo.collaborationId || collaborationId,
       phoneNumber: officePhone,
       canonicalNumber: officePhone,
       dialableNumber: officePhone,
       login: userInfo.loginName || library.zukProtocol.getUserLoginName(),
-      nickname: alias,
-      imgSrc: avatar,
+      nickname: userInfo.alias,
+      imgSrc: userInfo.avatar,
     };
     fill(participant, told, {
       firstName: 'filled',
@@ -53,17 +139,14 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
     });
     manager.updateIMCapabilities(participant);
     participant.initPresence(userInfo.presence);
-    this.#takeSettings(localUser);
-    if (!localParticipant.hasNews()) return;
-    localParticipant.announceNews();
-    manager.storeLocalParticipant(`QOR_MDW_storeLocalParticipant_${freshTime()}`);
   }
 
   #takeSettings({ phones, mainDevice, voiceMail, voiceMailType, type, userInfo }: CLocalUser): void {
     const { localParticipant } = this.manager;
     // The session server doesn't know desk sharing.
-    const isKnownBetter = type === 'UNKNOWN' || (type === 'PYX' && localParticipant.isPyxDesksharingUser());
-    const userType = isKnownBetter ? undefined : type;
+    const isWorse = type === 'PYX' && localParticipant.isPyxDesksharingUser();
+    if (isWorse) logger.warn(this.logCategory, NO_DESK_SHARING);
+    const userType = isWorse || type === 'UNKNOWN' ? undefined : type;
     const { timezone } = userInfo;
     fill(
       localParticipant,
@@ -79,4 +162,112 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
     );
     if (localParticipant.isPyxUser()) localParticipant.dialFrom ||= localParticipant.mainDevice;
   }
+
+  /** What he may show, and how long his conferences may be. */
+  #takePreferences({ prefs }: CLocalUser): void {
+    const { systemManager } = this.manager.root;
+    const mayPresent = allowed(prefs.presentations_allowed);
+    if (mayPresent !== undefined) systemManager.setPresentationsTypesAllowed(mayPresent);
+    const mayPresentBasic = allowed(prefs.basic_presentations_allowed);
+    if (mayPresentBasic !== undefined) systemManager.setBasicPresentationsTypesAllowed(mayPresentBasic);
+    const { max_recurring_conf_duration, max_res_conf_duration, max_sched_conf_duration } = prefs;
+    const given = [max_recurring_conf_duration, max_res_conf_duration, max_sched_conf_duration];
+    const [recurring, reservationless, scheduled] = given.map((limit) => Number(limit) || undefined);
+    if (recurring || reservationless || scheduled) {
+      systemManager.setMaximumConferenceDuration(recurring, reservationless, scheduled);
+    } else systemManager.initMaximumConferenceDuration();
+  }
+
+  #hasNews(): boolean {
+    const hasNews = this.manager.localParticipant.hasNews();
+    if (!hasNews) logger.debug(this.logCategory, NO_NEWS);
+    return hasNews;
+  }
+
+  #tell(requestId?: string): void {
+    this.manager.storeLocalParticipant(`QOR_MDW_storeLocalParticipant_${freshTime()}`);
+    this.manager.localParticipant.announceNews(requestId);
+  }
+
+  // His pictures
+
+  #onAvatarAdded(avatar: Avatar): void {
+    const { manager } = this;
+    const { localParticipant } = manager;
+    const requestId = this.#endChoice(avatar.id)?.requestId;
+    const at = localParticipant.avatars.findIndex(({ id }) => id === avatar.id);
+    if (at >= 0) {
+      localParticipant.avatars[at] = avatar;
+      return;
+    }
+    localParticipant.avatars.push(avatar);
+    const payload = {
+      localParticipant: localParticipant.serializeLocalParticipant(),
+      addedAvatar: avatar.id,
+      requestId,
+    };
+    manager.announce('onParticipantMgr_localParticipantAvatarAdded', [payload]);
+  }
+
+  #onAvatarDeleted({ id }: Avatar): void {
+    const { manager } = this;
+    const { localParticipant } = manager;
+    const requestId = this.#strike(id)?.requestId;
+    const at = localParticipant.avatars.findIndex((avatar) => avatar.id === id);
+    if (at < 0) return;
+    localParticipant.avatars.splice(at, 1);
+    const payload = { localParticipant: localParticipant.serializeLocalParticipant(), deletedAvatar: id, requestId };
+    manager.announce('onParticipantMgr_localParticipantAvatarDeleted', [payload]);
+  }
+
+  /** What the session server refuses him. */
+  #onError(id: Value, params: ErrorParams): void {
+    const { avatar, avatars = avatar ? [String(avatar)] : [] } = params;
+    const [request] = avatars.flatMap((avatarId) => this.#strike(avatarId) ?? this.#endChoice(avatarId) ?? []);
+    const error = CQADError.getNewInstance(id, params);
+    if (request) {
+      error.setCalledApi(request.apiName);
+      error.setCalledApiParameters(request.apiParams);
+    }
+    const comment = 'onError event from localUser is received ! ';
+    this.manager.report(error, { label: AVATAR_ERRORS.get(String(id)), comment, requestId: request?.requestId });
+  }
+
+  /** Ends the request for this picture. */
+  #endChoice(avatarId: string): ParticipantRequest | undefined {
+    const { pendingApiRequests } = this.manager;
+    const request = pendingApiRequests.find('setAvatar', ({ apiParams }) => apiParams.id === avatarId);
+    return pendingApiRequests.complete(request?.requestId);
+  }
+
+  /** Notes that this picture's deletion has been answered. The request ends with the last one. */
+  #strike(avatarId: string): ParticipantRequest | undefined {
+    const { pendingApiRequests } = this.manager;
+    const request = pendingApiRequests.find('deleteAvatar', ({ addInfos }) => addInfos.left.delete(avatarId));
+    if (request && !request.addInfos.left.size) pendingApiRequests.complete(request.requestId);
+    return request;
+  }
 }
+
+/** A device is new with each account. What else was known of it stays. */
+function keepStates(devices: readonly LocalDevice[] = [], known: readonly LocalDevice[] = []): void {
+  for (const device of devices) {
+    const given = Object.entries(device).filter(([, value]) => value);
+    Object.assign(
+      device,
+      known.find(({ id }) => id === device.id),
+      Object.fromEntries(given),
+    );
+  }
+}
+
+/** A flag may come as a number. Nothing where it says neither. */
+function allowed(flag: unknown): boolean | undefined {
+  const number = Number(flag ?? Number.NaN);
+  return number === 1 || (number === 0 ? false : undefined);
+}
+
+const NO_NEWS =
+  'ParticipantMgr_EVENT::(Subscribe onChange) : finally, for QOR model, the localParticipant has no change => no event towards UIs';
+const NO_DESK_SHARING =
+  'Do not take into account user bad value type PYX given by QAD event UpdateBuddyData (instead PYX_FLEXOFFICE)';

@@ -1,12 +1,58 @@
+import { freshTime } from '../../infrastructure/ids';
+import { logger } from '../../infrastructure/logging';
+import { continued } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
+import type { SystemParameters } from '../systemManager/parameters';
 import type { CParticipantManager } from '.';
+import { NO_ROUTING_MANAGER } from './account';
 
 const RULE_REQUEST = 'CParticipantManager::onConnectionMgr_ConnectSuccess : getDialingRule request';
 
-/** Keeping in step with the connection. */
+/** Milliseconds after the start until those leave the store whom nobody has needed. */
+const PURGE_DELAY = 600_000;
+
+/** Keeping in step with the connection and the other managers. */
 export class Connecting extends ManagerPart<CParticipantManager> {
   override start(): void {
-    this.manager.followConnection(({ isReconnect }) => this.#load(isReconnect), undefined, { report: 'event' });
+    const { manager } = this;
+    const { root, localParticipant } = manager;
+    const { systemManager } = root;
+    const options = { report: 'event' } as const;
+    const handle = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
+      manager.handler(name, step, options);
+    manager.followConnection(({ isReconnect }) => this.#load(isReconnect), undefined, options);
+    const routing = root.startedManager('routingManager');
+    if (!routing) logger.warn(this.logCategory, NO_ROUTING_MANAGER);
+    routing?.subscribe(
+      manager,
+      'onRoutingMgr_StateChanged',
+      handle('updateDevices', ({ routingState }) => localParticipant.updateDevices(routingState)),
+    );
+    const voiceMail = root.startedManager('messagingManager');
+    voiceMail?.subscribe(
+      manager,
+      'onMessagingMgr_rights',
+      handle('takeVoiceMailRight', ({ authorized }) => this.#takeVoiceMailRight(authorized)),
+    );
+    systemManager.subscribe(
+      manager,
+      'onSystemMgr_systemParametersChange',
+      handle('takeBridges', ({ parameters }) => this.#takeBridges(parameters)),
+    );
+    systemManager.subscribe(
+      manager,
+      'onSystemMgr_initApplication',
+      handle('purgeLater', ({ key }) => {
+        const purge = manager.library.user.whileCurrent(continued(this, () => this.#purge()));
+        if (key === 'APPLICATION_READY') setTimeout(purge, PURGE_DELAY);
+      }),
+    );
+    const phone = root.startedManager('nativeInterface');
+    phone?.subscribe(
+      manager,
+      'onNativeInterface_nativeContactChange',
+      handle('lookUpAgain', ({ contactId }) => this.#lookUpAgain(contactId)),
+    );
   }
 
   #load(isReconnect: boolean): void {
@@ -17,6 +63,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     root.systemManager.areMandatoriesManagersCreated('participantManager', ['nativeInterface']);
     manager.reportReady(true);
     manager.initKvDomainList();
+    library.localUser.updateAvatarList();
     localParticipant.language = zukProtocol.getUserLanguage();
     localParticipant.colleague_number = zukProtocol.getUserColleaguePhone();
     if (zukProtocol.isAvailableFeatureRightProfile()) {
@@ -28,7 +75,60 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     manager.takeLocalUser();
     manager.announce('onParticipantMgr_localParticipantDevicesLoaded', [{ devicesLoaded: true }]);
     library.buddies.removeUnknownFavouriteFromFavouritesLocalStorage();
+    for (const participant of Object.values(manager.participantsInfoByPhoneNumber)) {
+      manager.updateNativeUserOfParticipant(participant, false);
+    }
     if (root.startedManager('managerAssistantManager')) localParticipant.getManagerAssistantRole();
-    if (isReconnect) manager.reloadSubcribePresenceRequest();
+    else logger.warn(this.logCategory, 'Without the manager/assistant manager the user has no role');
+    if (!isReconnect) return;
+    manager.reloadSubcribePresenceRequest();
+    if (!localParticipant.devices?.length) return;
+    const requestId = `QOR_RefreshDevicesStateConnectSuccess_${freshTime()}`;
+    zukProtocol.refreshDevicesState(() => manager.forceSendEventLocalParticipantChange(requestId));
+  }
+
+  /** From the voice mail itself, where no server keeps the user's rights. */
+  #takeVoiceMailRight(authorized: boolean): void {
+    const { localParticipant, library } = this.manager;
+    const { participantRights } = localParticipant;
+    if (library.zukProtocol.isAvailableFeatureRightProfile() || authorized === participantRights.voice_mail) return;
+    participantRights.voice_mail = authorized;
+    localParticipant.announceNews();
+  }
+
+  /** Whoever has been taken for a caller may be a conference bridge. */
+  #takeBridges({ invitationPhones = [] }: SystemParameters): void {
+    for (const { phone } of invitationPhones) {
+      if (phone) this.manager.updateConferenceBridgeParticipant(this.manager.getInfoParticipant(phone, 'phoneNumber'));
+    }
+  }
+
+  /** Whom nobody has been shown leaves the store, and stays in memory. */
+  #purge(): void {
+    const { manager } = this;
+    const known = [
+      manager.participantsInfoByPhoneNumber,
+      manager.participantsInfoByUserid,
+      manager.participantsInfoByLoginName,
+    ].flatMap((participants) => Object.values(participants));
+    const used = new Set(known.filter(({ wasUsed }) => wasUsed).map(({ id }) => id));
+    const unused = known.filter(({ id }) => !used.has(id));
+    for (const participant of unused) participant.wasRemovedFromLocalStorage = true;
+    const ids = [...new Set(unused.map(({ id }) => id))];
+    logger.debug(
+      this.logCategory,
+      `@PURGE_UNUSED_LOCALSTORAGE: ${ids.length} of ${used.size + ids.length} were not used`,
+    );
+    if (ids.length) manager.removeLocalInformationFromLocalStorage(ids);
+  }
+
+  #lookUpAgain(contactId: string | undefined): void {
+    const { manager } = this;
+    const contacts = Object.entries(manager.nativeUsersByParticipantId);
+    const [key] = contacts.find(([, { nativeId }]) => contactId && nativeId === contactId) ?? [];
+    const participant = key && manager.getInfoParticipant(key, 'phoneNumber');
+    if (!participant) return;
+    const requestId = `QOR_MDW_onNativeInterface_nativeContactChange_${freshTime()}`;
+    manager.searchAddressBook(participant, true, requestId);
   }
 }

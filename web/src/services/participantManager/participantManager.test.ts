@@ -147,16 +147,17 @@ test('nothing is left for another user, and everything comes back with the first
   const { participantsInfoByPhoneNumber: byNumber, participantsInfoByUserid: byUserId, localParticipant } = people;
   const bo = { ...people.getInfoParticipant('5001'), wasUsed: undefined };
   const known = Object.keys(byUserId);
-  expect(known).toHaveLength(5);
+  expect(known).toHaveLength(6);
   const change = async (user: string) => {
     al.root.connectManager.logout();
     await seconds(1);
     await logIn(al.root, user);
   };
   await change('cy');
+  const companyBridge = 'sip:conf@uc.example.com';
   expect([Object.keys(byNumber), Object.keys(byUserId), people.additionalNumbers]).toEqual([
-    ['anonymous'],
-    ['anonymous'],
+    ['anonymous', companyBridge],
+    ['anonymous', companyBridge],
     {},
   ]);
   expect(people.localParticipant).toBe(localParticipant);

@@ -1,0 +1,85 @@
+import { beforeEach, expect, test } from 'vitest';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+
+const BO = 'bo@example.com';
+
+let al: SignedIn;
+let people: SignedIn['root']['participantManager'];
+
+beforeEach(async () => {
+  al = await startSignedIn('participantManager');
+  people = al.root.participantManager;
+});
+
+const heard = () =>
+  al.events().map(([name, data]) => {
+    const { requestId = '', participant } = data as { requestId?: string; participant?: { type: string } };
+    return [name.replace(/.*_/, ''), participant?.type, requestId.replace(/_\d+$/, '')].filter(Boolean).join(' ');
+  });
+
+test('the devices are told at every connection, and their states again after a break', async () => {
+  const devices = 'localParticipantDevicesLoaded';
+  const states = 'localParticipantChange QOR_RefreshDevicesStateConnectSuccess';
+  const first = heard();
+  expect([first.includes(devices), first.includes(states)]).toEqual([true, false]);
+  al.company.reachable = false;
+  await seconds(300);
+  heard();
+  al.company.reachable = true;
+  await seconds(60);
+  const again = heard();
+  expect([again.includes(devices), again.includes(states)]).toEqual([true, true]);
+});
+
+test('whom nobody has needed leaves the store ten minutes after the start, and comes back when he is', async () => {
+  for (const text of [BO, '0891234567']) people.party(text);
+  await seconds(2);
+  const bo = people.getInfoParticipant(BO);
+  if (bo) bo.wasUsed = undefined;
+  const stored = () =>
+    new Promise((done) => {
+      const table = people.getStorageTableNameOfNonFavourites() ?? '';
+      people.library.localStorage.getAll(table, (rows) =>
+        done(
+          Object.keys(rows)
+            .filter((id) => /^\d/.test(id))
+            .sort(),
+        ),
+      );
+    });
+  expect(await stored()).toEqual(['0891234567', '5001']);
+  await seconds(600);
+  expect([await stored(), people.getInfoParticipant(BO)]).toEqual([['0891234567'], bo]);
+  people.updateParticipant({ userid: BO }, 'userid');
+  expect(await stored()).toEqual(['0891234567', '5001']);
+});
+
+test('a caller turns out to be a conference bridge', async () => {
+  people.party('0891234567');
+  await seconds(1);
+  heard();
+  const { systemManager } = al.root;
+  const bridge = { phone: '0891234567', format: 'PHONE', name: 'Paris', language: 'fr' } as const;
+  Object.assign(systemManager.systemParameters, { invitationPhones: [bridge, { ...bridge, phone: '4711' }] });
+  const told = { parameters: systemManager.systemParameters };
+  systemManager.dispatch('onSystemMgr_systemParametersChange', [told]);
+  expect(heard()).toEqual(['participantUpdate SERVICE']);
+});
+
+test('a contact that changes in the phone is looked up again at once', async () => {
+  const rename = (givenName: string) => {
+    al.host.contacts = [{ rawId: '1', name: { givenName }, phoneNumbers: [{ type: 'home', value: '0891234567' }] }];
+  };
+  rename('Zoe');
+  people.party('0891234567');
+  await seconds(1);
+  rename('Zora');
+  const { nativeInterface } = al.root;
+  if (!('getMacAddress' in nativeInterface)) throw new Error('There is no native interface');
+  for (const contactId of ['2', '1'])
+    nativeInterface.dispatch('onNativeInterface_nativeContactChange', [{ contactId }]);
+  heard();
+  await seconds(1);
+  expect(heard()).toContain('participantUpdate UNKNOWN');
+  expect(people.serializeParticipant(people.party('0891234567'))).toMatchObject({ firstName: 'Zora' });
+});
