@@ -59,6 +59,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
     return true;
   }
 
+  /** Removes a contact from all of the user's groups. Any of his keys names him. */
   @operation({ names: ['participant', 'requestId'], called: true, makesRequestId: true, answer: false })
   deleteFavourite(participant: ParticipantInfo | undefined, requestId = ''): boolean {
     const { manager } = this;
@@ -214,7 +215,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
       if (imAddresses[imMain] === 'XMPP') return imMain;
       logger.warn(this.logCategory, `The main address of ${known.id} is no external one : ${imMain}`);
     }
-    return imAddressList.filter(({ email, type }) => email && type === 'XMPP').at(-1)?.email;
+    return imAddressList.filter((entry) => entry?.email && entry.type === 'XMPP').at(-1)?.email;
   }
 
   #addSpeedDial(creation: Creation): void {
