@@ -103,7 +103,7 @@ type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: stri
 
 /**
  * What fills the lists of a user, beside the sign-in, by the class that keeps them. Each manager adds its own, with the
- * mark in whatever it is given.
+ * mark in whatever it is given: in a text of its own, since equal texts may be one in memory.
  */
 const FILL: Readonly<Record<string, Fill>> = {
   CCommunicationsLog: ({ core: { zukProtocol } }) => zukProtocol.loadCommunicationsLog(20),
