@@ -14,6 +14,11 @@ import type { CParticipant, ParticipantInfo } from './participant';
 export class AddressBookMatches extends ManagerPart<CParticipantManager> {
   /** By the contact's id in the address book, under which keys he has been filed. Others may have taken his place there. */
   readonly #places = new Map<string, Set<string>>();
+  /**
+   * The numbers whose dialled form isn't known yet. They are asked one at a time: after a sign-in there are hundreds, and a
+   * call needs the same service.
+   */
+  readonly #numbers: { contact: CNativeUser; entry: NativeNumber; phoneNumber: string }[] = [];
 
   constructor(manager: CParticipantManager) {
     super(manager);
@@ -29,6 +34,7 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
 
   override forgetUser(): void {
     this.#places.clear();
+    this.#numbers.length = 0;
   }
 
   /** Whoever else has this very contact. */
@@ -156,15 +162,26 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
         logger.debug(this.logCategory, `addNativePhoneNumberInAdditionalNumbers: ${text}`);
         continue;
       }
-      askDialable(manager, number, (dialableNumber) => {
-        const isStillHis = manager.nativeUsersByParticipantId[contact.participantId ?? ''] === contact;
-        if (!dialableNumber || !isStillHis) return;
-        if (dialableNumber === phoneNumber || manager.additionalNumbers[dialableNumber]) return;
-        manager.additionalNumbers[dialableNumber] = phoneNumber;
-        entry.dialableNumber = dialableNumber;
-      });
+      this.#numbers.push({ contact, entry, phoneNumber });
+      if (this.#numbers.length === 1) this.#askNext();
     }
     if (userid) for (const address of addressesOf(contact)) manager.additionalFederatedIM[address] = userid;
+  }
+
+  #askNext(): void {
+    const [asked] = this.#numbers;
+    if (!asked) return;
+    const { contact, entry, phoneNumber } = asked;
+    const { manager } = this;
+    askDialable(manager, entry.number, (dialableNumber) => {
+      this.#numbers.shift();
+      this.#askNext();
+      const isStillHis = manager.nativeUsersByParticipantId[contact.participantId ?? ''] === contact;
+      if (!dialableNumber || !isStillHis) return;
+      if (dialableNumber === phoneNumber || manager.additionalNumbers[dialableNumber]) return;
+      manager.additionalNumbers[dialableNumber] = phoneNumber;
+      entry.dialableNumber = dialableNumber;
+    });
   }
 
   /** What leads to somebody else by now stays. */
