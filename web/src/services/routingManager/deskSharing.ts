@@ -122,7 +122,8 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
   /** A change has waited for too long, or for too long until the main device was out of service. */
   preparationExpired({ requestId, apiName, apiParams }: PendingRouting, failingId = requestId): void {
     this.#askToStop(TIMEOUT + requestId);
-    const failing = this.manager.pendingApiRequests.complete(failingId);
+    const failing = this.getPreparation(failingId);
+    this.manager.pendingApiRequests.complete(failing?.requestId);
     const error = CTimeOutError.getNewInstance();
     error.setCalledApi('setRoutes');
     error.setCalledApiParameters(failing?.apiParams ?? apiParams);
@@ -150,7 +151,10 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
   #restart(): void {
     const { currentState, isCallFromMobileSet, isDualRingSet } = this.#known;
     const { presentationRoute, forwardRoute, currentDeviceId } = currentState;
-    if (this.#miniUserAgent === 'STARTED' || !isPresentationRouteNomadic(presentationRoute)) return;
+    // After a logout it isn't missed.
+    const isLoggedIn = this.manager.root.connectManager.zukConnectionState === 'loggedin';
+    const isMissed = this.#miniUserAgent === 'STOPPED' && isPresentationRouteNomadic(presentationRoute);
+    if (!isLoggedIn || !isMissed) return;
     const requestId = RESTART + freshTime();
     const choices = [isCallFromMobileSet, isDualRingSet] as const;
     this.manager.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, ...choices);

@@ -47,8 +47,10 @@ export function routingOperations(manager: CRoutingManager) {
     manager.answered({ ...routingRequest(), failed: changeFailed(change, requestId) }, () =>
       manager.announce(`onRoutingMgr_${change}Success`, [requestId]),
     );
-  const failed = (question: Question) => (error?: ServiceError) =>
+  const failed = (question: Question) => (error?: ServiceError) => {
+    logger.info(manager.logCategory, `Error ${error?.resultCode}: ${error?.comment}`);
     manager.announce(`onRoutingMgr_${question}Error`, [error]);
+  };
   /** The operation is the service's, where it has another name for it. */
   const asking = (question: Question, operation?: string) => ({
     ...routingRequest(operation),

@@ -81,6 +81,10 @@ export class OutOfService extends ManagerPart<CRoutingManager> {
       requests.filter(({ apiParams }) => apiParams.deviceId === deviceId).at(-1);
     const putOut = latest(pendingApiRequests.all('putOutOfService'));
     const waiting = latest(pendingApiRequests.all('gotoPyxDesksharingNomadicInitMiniUA'));
+    if (!putOut && !waiting) {
+      logger.debug(this.logCategory, 'No request associated to the event onDeviceStateModified');
+      return;
+    }
     const linkedId = putOut?.addInfos.linkedId;
     if (putOut && state === 'OUT_OF_SERVICE') {
       const { requestId, apiName } = putOut;
