@@ -124,8 +124,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
 
   #lookUpAgain(contactId: string | undefined): void {
     const { manager } = this;
-    const contacts = Object.entries(manager.nativeUsersByParticipantId);
-    const [key] = contacts.find(([, { nativeId }]) => contactId && nativeId === contactId) ?? [];
+    const key = manager.getOtherParticipantIdWithSameNativeId({}, contactId);
     const participant = key && manager.getInfoParticipant(key, 'phoneNumber');
     if (!participant) return;
     const requestId = `QOR_MDW_onNativeInterface_nativeContactChange_${freshTime()}`;

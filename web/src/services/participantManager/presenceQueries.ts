@@ -40,7 +40,9 @@ export class PresenceQueries extends ManagerPart<CParticipantManager> {
       }
     });
     const { userid, phoneNumber } = participantInfos;
-    this.manager.library.zukProtocol.getTelephonicAvailabilityForParticipant(userid, phoneNumber, answered);
+    // The service doesn't answer where nobody is named.
+    if (!userid && !phoneNumber) answered({}, {});
+    else this.manager.library.zukProtocol.getTelephonicAvailabilityForParticipant(userid, phoneNumber, answered);
   }
 
   /** The same for several people, with one answer. */
@@ -106,8 +108,8 @@ export class PresenceQueries extends ManagerPart<CParticipantManager> {
     };
     const known = manager.getParticipantUserFromWall(participantInfo);
     const participant = known && manager.completingParticipantFromWall(known, participantInfo);
-    const { isFavourite, basicPresence, presence = participant?.decodeSimplePresence() } = participant ?? {};
-    if (participant && (isFavourite || basicPresence || presence)) {
+    const presence = participant?.decodeSimplePresence() || participant?.presence;
+    if (participant && (participant.isFavourite || presence)) {
       answerPresence(manager, request, { participant: manager.serializeParticipant(participant), presence });
       return;
     }

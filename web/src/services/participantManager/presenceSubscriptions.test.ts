@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
+import { Refusal } from '../../../../dev/server/webServices';
 import type { CCoreLibrary } from '../../infrastructure/library';
 
 const BO = 'bo@example.com';
@@ -73,6 +74,22 @@ test('only colleagues are asked for who are no favourites, and all of them again
   al.company.reachable = true;
   await seconds(60);
   expect(news().asked).toEqual([`${CY} 900`]);
+});
+
+test('many are followed with one question for each, and whoever could not be found is looked for again', async () => {
+  const { people: staff, web } = al.company;
+  const logins = ['dee', 'eva', 'fay'];
+  const userids = logins.map((login) => staff.hire(login).email);
+  for (const userid of userids) people.subscribePresence({ userid });
+  await seconds(1);
+  expect(news().asked).toEqual(userids.map((userid) => `${userid} 900`));
+  web.soap('ZukContactProfile', 'getContactProfile', new Refusal('ERROR_SERVICE_UNAVAILABLE', 'later'));
+  people.subscribePresence({ userid: BO });
+  await seconds(1);
+  expect(news().asked).toEqual([]);
+  web.soap('ZukContactProfile', 'getContactProfile', { loginName: 'bo', officePhone: '5001', email: BO });
+  await seconds(811);
+  expect(news().asked).toEqual([...userids, BO].map((userid) => `${userid} 900`));
 });
 
 test('nobody is followed without a name, or where the server is too old for it', async () => {

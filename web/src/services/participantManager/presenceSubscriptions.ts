@@ -55,14 +55,7 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     const known = this.#followers.get(userid);
     this.#followers.set(userid, (known ?? new Set()).add(follower));
     if (known) return;
-    // The others needn't be asked for again: a group may bring many at once.
-    const ask = () => {
-      if (!this.#followers.has(userid) || !this.#askFor(userid)) return;
-      if (!this.#renewal) this.#renewIn(RENEWAL);
-    };
-    const participant = this.manager.getInfoParticipant(userid, 'userid');
-    if (participant && participant.type !== 'PENDING') ask();
-    else this.manager.getParticipant({ userid }, requestId, ask);
+    this.#follow(userid, requestId);
   }
 
   @operation({ names: ['info', 'requestId'], makesRequestId: '(internal)_unSubscribePresence' })
@@ -93,7 +86,7 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     // The next connection begins anew.
     if (!this.#followers.size || !this.#isOffered() || !this.manager.root.connectManager.isQadConnected()) return;
     this.#renewIn(RENEWAL);
-    for (const userid of this.#followers.keys()) this.#askFor(userid);
+    for (const userid of this.#followers.keys()) this.#follow(userid);
   }
 
   /** A new session of the server knows of no subscription. */
@@ -110,6 +103,19 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     for (const [userid, followers] of this.#followers) {
       dump(`${userid}, asked for : ${!!this.#whomToAskFor(userid)}, followed by ${[...followers].join()}`);
     }
+  }
+
+  /**
+   * Asks for one presence, once it is known whose it is: the directory may have been out of reach before. The others
+   * needn't be asked for again, since a group may bring many at once.
+   */
+  #follow(userid: string, requestId?: string): void {
+    const ask = () => {
+      if (this.#followers.has(userid) && this.#askFor(userid) && !this.#renewal) this.#renewIn(RENEWAL);
+    };
+    const participant = this.manager.getInfoParticipant(userid, 'userid');
+    if (participant && participant.type !== 'PENDING') ask();
+    else this.manager.getParticipant({ userid }, requestId, ask);
   }
 
   /** False for whoever isn't asked for. Without a connection nobody is. */
