@@ -81,6 +81,10 @@ export interface FrontEnd {
   readonly dialsFromChosenDevice?: true;
   /** The host hears of a communication before it has heard of anybody in it. */
   readonly showsEmptyCommunications?: true;
+  /** What users of a PYX call server hang up there is named by the exchange's reference, unless the server is newer. */
+  readonly callsByReference?: true;
+  /** When a call ends, its messages stay open though nobody has written any. */
+  readonly keepsEmptyMessages?: true;
   /** The rules by which the session server dials are loaded at the start. */
   readonly loadsDialingRules?: true;
   /** Seconds between two requests that hold the web-service session open. */
@@ -163,6 +167,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     videoProfile: true,
     showsSoftphoneCalls: true,
     showsEmptyCommunications: true,
+    keepsEmptyMessages: true,
     loadsDialingRules: true,
   },
   ui_web_mw: {
@@ -197,6 +202,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     applicationName: 'KV_ENTRY',
     startPage: 'ignored',
     showsSoftphoneCalls: true,
+    callsByReference: true,
     dialsFromChosenDevice: true,
   },
   ui_TEMPLATE: {

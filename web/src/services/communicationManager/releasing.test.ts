@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest';
+import { seconds } from '../../../../dev/middlewareTesting';
+import { place, pyxCompany } from '../../../../dev/routing';
+import { Company } from '../../../../dev/server/company';
+import type { Conversation } from '../../../../dev/server/conversations';
+import { Refusal } from '../../../../dev/server/webServices';
+import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
+import type { CCommunicationManager } from '.';
+
+/** "bo" calls "al", who answers on his phone: in the softphone's session "sip1". */
+async function startTalking(company = new Company()) {
+  const phone = await startWithSoftphone('communicationManager', { company });
+  const { softphone, root } = phone;
+  const manager = root.communicationManager as CCommunicationManager;
+  plugIn(softphone, company, 'al');
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  company.calls.act('al', 'answer');
+  await seconds(1);
+  const [context] = Object.values(manager.conversationContexts);
+  if (!context) throw new Error('Nobody has called');
+  context.SIPSessionId = 'sip1';
+  const trace: string[] = [];
+  const obey = softphone.onCommand;
+  softphone.onCommand = (command, ...args) => {
+    trace.push(`softphone ${command} ${args}`);
+    obey(command, ...args);
+  };
+  const { handle } = company;
+  company.handle = (request, reply) => {
+    const [, operation, callRef] = /<(\w+)Request .*<callRef>(.*)<\/callRef>/.exec(request.body) ?? [];
+    if (operation) trace.push(`exchange ${operation} ${callRef}`);
+    const form = new URLSearchParams(request.body);
+    if (form.get('action') === 'control_call') trace.push(`legs ${form.get('request')} ${form.get('leglist')}`);
+    handle.call(company, request, reply);
+  };
+  phone.events();
+  return {
+    ...phone,
+    manager,
+    context,
+    callId: context.id,
+    conversation: () => company.conversations.all.get(context.id) as Conversation,
+    legId: context.conversation?.call.getMyId('audio')?.id,
+    callRef: manager.getMyWuzAudioCallRef(context.id),
+    /** What has been asked since the last look. */
+    asked: () => trace.splice(0),
+  };
+}
+
+test('a call on the phone ends on every road that carries it', async () => {
+  const { manager, context, callId, callRef, legId, asked, company } = await startTalking();
+  expect(manager.releaseCall(callId, 'sip1')).toBe(false);
+  expect([context.SIPSessionId, context.hangUpUsingTamsa]).toEqual([undefined, 'hangUpShouldBeDone']);
+  await seconds(1);
+  expect(asked()).toEqual(['softphone HangupCall sip1', `exchange dropMe ${callRef}`, `legs drop ${legId}`]);
+  expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
+});
+
+test('a call that the exchange has forgotten ends here', async () => {
+  const { manager, context, callId, company, softphone } = await startTalking();
+  softphone.onCommand = () => {};
+  context.audioFsm.current = 'Conversation';
+  company.web.soap('ZukTelephony', 'dropMe', () => new Refusal('ERROR_SERVICE', 'Call Reference not found : call:1'));
+  company.session.answer('control_call', (_command, reply) => reply.send(200));
+  manager.releaseCall(callId);
+  await seconds(1.7);
+  expect(manager.getConversationContext(callId)).toBe(context);
+  await seconds(0.3);
+  expect(manager.getConversationContext(callId)).toBeUndefined();
+});
+
+test('a nomadic user leaves a call until it is gone, under whatever reference', async () => {
+  const company = pyxCompany();
+  company.routing.of('al').presentation = { destination: [place('HOME', '030', true)] };
+  const { manager, callId, callRef, asked, softphone } = await startTalking(company);
+  softphone.onCommand = () => {};
+  company.session.answer('control_call', (_command, reply) => reply.send(200));
+  const next = manager.library.conversations.add('c2');
+  Object.assign(manager.getConversationContext('c2') ?? {}, { previousCallId: callRef });
+  company.session.pushTo('al', 'UpdateCall', 'c2');
+  const pairs = ['userid=al@example.com', 'statustype=answered', 'wuz_call_ref=call:new'];
+  company.session.pushTo('al', 'UpdateCallLeg', 'c2', 'p', 'l', 'audio', ...pairs);
+  await seconds(0.1);
+  expect(next.call.getMyId('audio')).toBeDefined();
+  manager.releaseCall(callId);
+  await seconds(1);
+  const again = [`exchange dropMe ${callRef}`, 'exchange dropMe call:new'];
+  expect(asked().filter((text) => text.startsWith('exchange'))).toEqual([again[0], ...again, ...again, ...again]);
+});
+
+test('messages that nobody has used close with the call', async () => {
+  const { manager, context, callId, company, asked, conversation } = await startTalking();
+  const messages = conversation();
+  const open = () =>
+    company.conversations.change(() => {
+      const leg = { type: 'im', userid: 'al@example.com', creator: 'al@example.com', state: 'ACTIVE' } as const;
+      return company.conversations.addLeg(messages, leg).id;
+    });
+  const leg = open();
+  await seconds(0.1);
+  context.mediasStatus.im = true;
+  const { mediasStatus } = context;
+  mediasStatus.presentation = true;
+  expect(manager.releaseCall(callId)).toBe(false);
+  mediasStatus.presentation = false;
+  expect(manager.releaseCall(callId)).toBe(true);
+  asked();
+  await seconds(0.4);
+  expect(asked()).not.toContain(`legs drop ${leg}`);
+  await seconds(0.2);
+  expect(asked()).toContain(`legs drop ${leg}`);
+});
+
+test('a call that has no id yet is remembered until it shows, and whoever names none is told so', async () => {
+  const { manager, events, asked } = await startTalking();
+  manager.releaseCall(undefined, undefined, 'r2', 'r1');
+  expect([manager.isClosing('r1'), asked()]).toEqual([true, []]);
+  manager.releaseCall(undefined, 'sip7', 'r3');
+  manager.releaseCall('c7', 'sip8', 'r4');
+  expect(asked()).toEqual(['softphone HangupCall sip7', 'softphone HangupCall sip8']);
+  events();
+  manager.releaseCall(undefined, undefined, 'r5');
+  const error = { labelKey: 'GLOBAL_PARAMETER_ERROR', requestId: 'r5', calledApi: 'releaseCall' };
+  expect(events()).toMatchObject([['onComMg_ErrorOccurred', error]]);
+});
+
+test('without a connection the call ends on the phone, and at the server once it is back', async () => {
+  const { manager, context, callId, company, asked } = await startTalking();
+  company.reachable = false;
+  await seconds(1);
+  asked();
+  manager.releaseCall(callId);
+  expect([asked(), context.hangUpUsingTamsa]).toEqual([['softphone HangupCall sip1'], 'HangUpMustBeDone']);
+});
