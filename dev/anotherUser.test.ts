@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { CGroup } from '../web/src/infrastructure/contacts';
 import { CIM } from '../web/src/infrastructure/im';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import { el } from '../web/src/infrastructure/xmlWriter';
 import { atCompany, markAnswers, marksInMemory, onPhone } from './memory';
 import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './middlewareTesting';
 import { Company } from './server/company';
@@ -121,6 +120,7 @@ const FILL: Readonly<Record<string, Fill>> = {
     messages.send(onPhone(), userId);
     messages.getMore();
   },
+  CMessagingManager: ({ root }) => root.startedManager('messagingManager')?.refreshVoiceMessages(onPhone()),
   CParticipantManager: ({ root: { participantManager }, userId }) =>
     participantManager.getParticipant({ userid: userId, phoneNumber: onPhone() }, 'r1', () => {}),
   KnownRouting: ({ root }) => root.startedManager('routingManager')?.getRoutingState(),
@@ -146,7 +146,7 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   const { email, loginName } = marked.people.hire(`al${atCompany()}`, { officePhone: atCompany(), userType: 'PYX' });
   marked.routing.of(loginName).currentDeviceId = `desk${atCompany()}`;
   marked.conferences.add({ owner: email, subject: atCompany() });
-  marked.web.soap('ZukMessaging', 'getMessages', [el('messages', { msgId: atCompany() })]);
+  marked.voicemail.leave(`al${atCompany()}`, { from: atCompany() });
   serveHistory(marked.web, [{ id: atCompany(), date: '2026-03-01T10:00:00Z' }]);
   const stopMarking = markAnswers(marked);
   const phone = await startMiddleware({ company: marked });

@@ -19,7 +19,7 @@ import { servePersonal } from './services/personal';
 import { Routing, serveRouting } from './services/routing';
 import { DeviceStates, serveTelephony } from './services/telephony';
 import { serveUsers } from './services/users';
-import { serveVoicemail } from './services/voicemail';
+import { serveVoicemail, Voicemail } from './services/voicemail';
 import { type Command, line, SessionServer } from './sessionServer';
 import { PRIVATE, WebServices } from './webServices';
 
@@ -27,7 +27,7 @@ import { PRIVATE, WebServices } from './webServices';
 const KEEP_ALIVE = 120;
 
 /** The services that are only asked over the web services. */
-const WEB_SERVICES = [serveDirectory, serveUsers, serveVoicemail];
+const WEB_SERVICES = [serveDirectory, serveUsers];
 
 /** Those that answer commands of the session server, or push something to the users' pipes. */
 const SERVICES = [
@@ -50,6 +50,7 @@ export class Company extends CompanyServer {
   readonly conversations: Conversations;
   readonly calls: Calls;
   readonly deviceStates: DeviceStates;
+  readonly voicemail: Voicemail;
   readonly groups: Groups;
   readonly routing: Routing;
   readonly assistants: Assistants;
@@ -72,7 +73,7 @@ export class Company extends CompanyServer {
     // Nobody has called yet.
     serveHistory(this.web, []);
 
-    this.session.welcome(() => [line('SetSystemPreferences', 'max_im_length=2000')]);
+    this.session.welcome(() => [line('SetSystemPreferences', 'max_im_length=2000', 'jeb_version=11')]);
     this.session.identify = (command) => this.#identify(command);
     const openPipe = this.session.answerOf('open_server_interface');
     this.session.answer('open_server_interface', (command, reply) => {
@@ -83,6 +84,8 @@ export class Company extends CompanyServer {
     this.conversations = new Conversations(this);
     this.calls = new Calls(this.conversations, this.people);
     serveTelephony(this.web, this.calls, this.deviceStates);
+    this.voicemail = new Voicemail(this);
+    serveVoicemail(this.web, this.voicemail);
     this.groups = new Groups(this);
     serveGroups(this.web, this.groups);
     for (const serve of SERVICES) serve(this);

@@ -20,6 +20,9 @@ export interface Person extends Profile {
   devices: Device[];
   /** Where his phone is on another call server: "PYX", or "PYX_FLEXOFFICE" for somebody without a desk of his own. */
   userType?: string;
+  /** Where he calls his voicemail, and what kind it is. */
+  voiceMail: string;
+  voiceMailType: string;
 }
 
 export const BO: Profile = {
@@ -61,6 +64,8 @@ export class People extends Map<string, Person> {
       collaborationId: `${login}@im.example.com`,
       photoUrl: `https://uc.example.com/photos/${login}`,
       devices: [{ type: 'DESKPHONE', id: `desk${index + 1}`, label: 'Desk', subType: '' }],
+      voiceMail: '5999',
+      voiceMailType: 'VM_UM',
       ...this.get(login),
       ...details,
     };

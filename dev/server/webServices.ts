@@ -229,14 +229,9 @@ export class WebServices {
   }
 
   #accountOf(login: string): XmlContent {
-    const {
-      firstName = '',
-      name = '',
-      officePhone = '',
-      email = '',
-      devices = [],
-      userType,
-    } = this.people.get(login) ?? {};
+    const person = this.people.get(login);
+    const { firstName = '', name = '', officePhone = '', email = '', devices = [] } = person ?? {};
+    const { voiceMail = '', voiceMailType = '', userType } = person ?? {};
     return [
       el('loginName', login),
       el('firstName', firstName),
@@ -244,6 +239,8 @@ export class WebServices {
       el('phoneNumber', officePhone),
       el('mail', email),
       given('userType', userType),
+      el('voiceMail', voiceMail),
+      el('voiceMailType', voiceMailType),
       ...devices.map(({ id, type, label, subType }) => el('devices', { id, type, label, subType })),
     ];
   }

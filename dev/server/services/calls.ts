@@ -6,7 +6,8 @@ import type { CallArguments, CallControl, UserCall } from './telephony';
 
 /** Milliseconds until the called party's phones ring. */
 const DIALING = 100;
-const VOICEMAIL = '5999';
+/** The voicemail's number, and the device on which it answers. */
+export const VOICEMAIL = '5999';
 
 interface Own {
   readonly leg: Leg;
@@ -275,8 +276,9 @@ export class Calls implements CallControl {
 
   #toVoiceMail(conversation: Conversation, called: Leg): void {
     called.state = 'GONE';
-    const service = { type: 'audio', userid: VOICEMAIL, creator: called.creator, pairs: { wuz_type: ' SERVICE' } };
-    this.#connect(conversation, this.#conversations.addLeg(conversation, { ...service, state: 'ACTIVE' }));
+    const service = { type: 'audio', userid: VOICEMAIL, deviceId: VOICEMAIL, pairs: { wuz_type: ' SERVICE' } };
+    const { creator } = called;
+    this.#connect(conversation, this.#conversations.addLeg(conversation, { ...service, creator, state: 'ACTIVE' }));
   }
 
   #hold({ leg, conversation }: Own): undefined {

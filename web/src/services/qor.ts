@@ -14,13 +14,14 @@ import { CLocalSipManager } from './localSipManager';
 import { pyxSoftphone } from './localSipManager/devices';
 import { CManagerAssistantManager } from './managerAssistantManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
+import { CMessagingManager } from './messagingManager';
 import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
 import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
 import { CRoutingManager } from './routingManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import type { HistoryManager, MeetingManager, MessagingManager, PresentationManager, SharingManager } from './standIns';
+import type { HistoryManager, MeetingManager, PresentationManager, SharingManager } from './standIns';
 import { CSupervisionManager } from './supervisionManager';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
@@ -52,6 +53,7 @@ type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => objec
 const UNITS: Partial<Record<string, Unit>> = {
   directorySearchManager: (root, library) => new CDirectorySearchManager(root, library),
   communicationManager: (root, library) => new CCommunicationManager(root, library),
+  messagingManager: (root, library) => new CMessagingManager(root, library),
   routingManager: (root, library) => new CRoutingManager(root, library),
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
@@ -107,7 +109,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   systemManager!: CSystemManager;
   directorySearchManager!: CDirectorySearchManager | MockManager;
   communicationManager!: CCommunicationManager | MockManager;
-  messagingManager!: MessagingManager | MockManager;
+  messagingManager!: CMessagingManager | MockManager;
   routingManager!: CRoutingManager | MockManager;
   meetingManager!: MeetingManager | MockManager;
   historyManager!: HistoryManager | MockManager;

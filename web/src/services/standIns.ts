@@ -55,9 +55,3 @@ export interface SharingManager {
   checkIfViewerLegActiveOnLocalDevice(viewerLeg: CCallLeg): boolean;
   isLocalDeviceOwnerOfThisViewerLeg(leg: { legId: string; sharingSessionId: string }): boolean;
 }
-
-const MESSAGING_EVENTS = { onMessagingMgr_rights: event<[{ authorized: boolean }]>() };
-
-export interface MessagingManager extends CEventDispatcher<typeof MESSAGING_EVENTS> {
-  init(): void;
-}

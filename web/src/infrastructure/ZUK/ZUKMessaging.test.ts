@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { serveVoicemail } from '../../../../dev/server/services/voicemail';
+import { filledVoicemail, serveVoicemail } from '../../../../dev/server/services/voicemail';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
 import { SOAPProxy } from './SOAPProxy';
@@ -11,7 +11,7 @@ const done = vi.fn();
 
 beforeEach(async () => {
   services = await startServices();
-  serveVoicemail(services.services, 45);
+  serveVoicemail(services.services, filledVoicemail(services.services, 45));
   client = services.core.getMessaging();
   services.core.breakAndDoNotRestartKeepAlive();
   done.mockClear();
@@ -131,7 +131,7 @@ test('all voice messages come at once, with the counts', async () => {
   await wait(1);
   expect(done.mock.lastCall).toEqual([{ resultCode: 'NO', comment: 'list' }, [], '45', '1']);
   asked();
-  serveVoicemail(services.services, 0);
+  serveVoicemail(services.services, filledVoicemail(services.services, 0));
   client.getAllVoiceMsg(done);
   await wait(1);
   expect(done.mock.lastCall).toEqual([undefined, [], '0', '0']);
@@ -190,7 +190,7 @@ test.each<[action: string, content: string, ask: () => void, answer: unknown[]]>
     'getCapabilities',
     '',
     () => client.getMessagingCapabilities(done),
-    [undefined, expect.objectContaining({ get: true, events: false, mailboxInformation: false })],
+    [undefined, expect.objectContaining({ get: true, events: true, mailboxInformation: false })],
   ],
   [
     'updateMessages',

@@ -42,7 +42,9 @@ export type VoiceMessagesAnswered = (
 ) => void;
 
 const flags = <N extends string>(...names: N[]) =>
-  record(Object.fromEntries(names.map((name) => [name, flag(name)])) as Record<N, XmlReader<boolean>>);
+  record<Record<N, boolean>>(
+    Object.fromEntries(names.map((name) => [name, flag(name)])) as Record<N, XmlReader<boolean>>,
+  );
 
 const readMessage = record({
   id: text('msgId'),

@@ -88,7 +88,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
   }
 
   /** From the voice mail itself, where no server keeps the user's rights. */
-  #takeVoiceMailRight(authorized: boolean): void {
+  #takeVoiceMailRight(authorized: boolean | undefined): void {
     const { localParticipant, library } = this.manager;
     const { participantRights } = localParticipant;
     if (library.zukProtocol.isAvailableFeatureRightProfile() || authorized === participantRights.voice_mail) return;

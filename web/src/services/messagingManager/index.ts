@@ -1,0 +1,201 @@
+import { currentCall } from '../../infrastructure/calls';
+import { event } from '../../infrastructure/events';
+import { freshTime } from '../../infrastructure/ids';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { continued, operation } from '../../infrastructure/operation';
+import type { ServiceError } from '../../infrastructure/outcome';
+import type { MediaSession, MessagingCapabilities } from '../../infrastructure/ZUK/ZUKMessaging';
+import { CZUKError, type ErrorPayload } from '../errorsHandler';
+import { CManager } from '../manager';
+import { withParts } from '../managerParts';
+import type { LocalParticipantJson } from '../participantManager';
+import type { CQOR } from '../qor';
+import { voicemailCommands } from './commands';
+import { LIST_REQUEST, type VoiceMessageJson, VoiceMessages } from './messages';
+
+export type { VoiceMessageJson };
+
+/** What the user's voicemail is, and what it can do for him. */
+interface SystemInformation {
+  requestId: string;
+  /** Where he calls it. */
+  number?: string;
+  type?: string;
+  capabilities: {
+    /** It lists its messages. */
+    loadMessages: boolean;
+    /** It tells of each message that comes, changes or goes. */
+    notification: boolean;
+  };
+}
+
+/** Whether the user may use voicemail. */
+interface Rights {
+  /** Nothing while a server that keeps rights hasn't told this one. */
+  authorized?: boolean;
+  /** His number there, where the server keeps no rights. */
+  voicemail?: string;
+  /** The same, where it does. */
+  voiceMail?: string;
+  error?: ServiceError;
+}
+
+/** The server's texts, where it has given them. */
+interface Counters {
+  requestId?: string;
+  totalVoice?: string;
+  newVoice?: string | number;
+}
+
+/** An event that may answer a request, and then bears its id. */
+const answer = <T extends object>() => event<[T & { requestId?: string }]>();
+
+const EVENTS = {
+  onMessagingMgr_rights: event<[Rights]>(),
+  onMessagingMgr_systemInformation: event<[SystemInformation]>(),
+  /** Without counters where no messages can be listed. */
+  onMessagingMgr_loadComplete: event<[Counters?]>(),
+  onMessagingMgr_refreshComplete: event<[Counters]>(),
+  onMessagingMgr_messagesNumber: event<[Counters]>(),
+  onMessagingMgr_newMessage: answer<VoiceMessageJson>(),
+  onMessagingMgr_updateMessage: answer<VoiceMessageJson>(),
+  onMessagingMgr_deleteMessage: answer<{ messageId: string }>(),
+  onMessagingMgr_deleteAllMessages: answer<object>(),
+  onMessagingMgr_playResponse: answer<{ messageId: string; positionPlay: string }>(),
+  onMessagingMgr_pauseResponse: answer<{ positionPause: string }>(),
+  onMessagingMgr_stopResponse: answer<{ stopResponse: MediaSession }>(),
+  onMessagingMgr_hangupResponse: answer<{ hangupResponse: MediaSession }>(),
+  onMessagingMgr_urlResponse: answer<{ messageId: string; urls?: string[]; error?: ServiceError }>(),
+  onMessagingMgr_recordResponse: answer<MediaSession>(),
+  onMessagingMgr_newRecordedVoiceMessage: answer<{ urls: string[] }>(),
+  onMessagingMgr_RequestSuccess: answer<{ apiName: string }>(),
+  onMessagingMgr_ErrorOccurred: event<[ErrorPayload]>(),
+};
+
+export type MessagingEvents = typeof EVENTS;
+
+/** How the request ids begin with which the messages are loaded at a connection. */
+const LOADING = 'QOR_MDW_(INTERNAL_REQUEST)_MessagingSystemInformation_';
+
+const NO_CAPABILITIES = { resultCode: 'EMPTY_CAPACITY', comment: 'Empty capacity' };
+const NO_LIST = { resultCode: 'NO_CAPACITY_TO_LOAD_MSG', comment: 'No capacity to load voice messages' };
+
+const parts = (manager: CMessagingManager) => [new VoiceMessages(manager), voicemailCommands(manager)] as const;
+
+/** The user's voicemail: what it can do, whether he may use it, and his messages there. */
+export class CMessagingManager extends withParts(CManager<MessagingEvents>, parts) {
+  /** The messages of which the host has been told, by id. */
+  readonly voiceMessages = new Map<string, VoiceMessageJson>();
+  /** None before the first connection. */
+  systemInformation: SystemInformation | undefined;
+  /** What the server has told last of the user's number and right. */
+  #profile: { number?: string; right?: boolean } = {};
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'messagingManager', EVENTS);
+  }
+
+  protected start(): void {
+    const reported = { report: 'event' } as const;
+    const load = () => {
+      this.root.systemManager.areMandatoriesManagersCreated('messagingManager', ['nativeInterface']);
+      this.reportReady(true);
+      this.#initMessagingSystemInformation(LOADING + freshTime());
+      this.library.zukProtocol.clearMessagesCache();
+    };
+    this.followConnection(load, undefined, reported);
+    // The host hears what comes of it first.
+    const system = 'onMessagingMgr_systemInformation';
+    const onSystem = (information?: SystemInformation) => this.#takeSystem(information);
+    this.subscribe(this, system, this.handler(system, onSystem, reported));
+    const change = 'onParticipantMgr_localParticipantChange';
+    const onChange = (event?: { localParticipant?: LocalParticipantJson }) =>
+      this.#takeProfile(event?.localParticipant);
+    this.root.participantManager.subscribe(this, change, this.handler(change, onChange, reported));
+  }
+
+  protected override forgetUser(): void {
+    this.voiceMessages.clear();
+    this.systemInformation = undefined;
+    this.#profile = {};
+  }
+
+  /** Announces what has come of the running operation, with the request id that its caller has given. */
+  reply<K extends keyof MessagingEvents>(
+    event: K,
+    outcome: Omit<NonNullable<MessagingEvents[K][0]>, 'requestId'>,
+  ): void {
+    const requestId = currentCall()?.requestId;
+    this.announce(event, [{ ...outcome, ...(requestId && { requestId }) }] as unknown as MessagingEvents[K]);
+  }
+
+  /** Whether the messages are loaded for a new connection, and not because somebody wants to see them. */
+  isLoading(requestId: string): boolean {
+    return requestId.includes(LOADING);
+  }
+
+  /** Tells what loading the messages at a connection has shown of the voicemail. */
+  takeLoading(counters: Counters, error?: ServiceError): void {
+    if (error) {
+      const { resultCode, comment } = error;
+      this.note(CZUKError.getNewInstance(resultCode, comment, LIST_REQUEST.service, LIST_REQUEST.operation));
+    }
+    const voicemail = this.library.zukProtocol.getVoiceMailPhoneNumber();
+    this.#announceRights({ authorized: !error, voicemail, error });
+    if (counters.totalVoice !== undefined) this.announce('onMessagingMgr_messagesNumber', [counters]);
+  }
+
+  /** The voicemail itself tells of the user's right, unless the server keeps it. */
+  #announceRights(rights: Rights): void {
+    if (!this.#keepsRights) this.announce('onMessagingMgr_rights', [rights]);
+  }
+
+  get #keepsRights(): boolean {
+    return this.library.zukProtocol.isAvailableFeatureRightProfile();
+  }
+
+  @operation({ names: ['requestId'], called: true })
+  #initMessagingSystemInformation(requestId: string): void {
+    const { zukProtocol } = this.library;
+    const { voiceMail, voiceMailType: type } = this.root.participantManager.localParticipant;
+    const tell = (loadMessages: boolean, notification: boolean) => {
+      const capabilities = { loadMessages, notification };
+      const information = { requestId, number: voiceMail || undefined, type: type || undefined, capabilities };
+      this.announce('onMessagingMgr_systemInformation', [information]);
+    };
+    if (type === 'VM_UM' || type === 'EXTERNAL') {
+      const answered = (error?: ServiceError, capabilities?: MessagingCapabilities) => {
+        const request = { service: 'ZUKMessaging', operation: 'getCapabilities', isRepeated: true };
+        if (error) this.reportService(error, request);
+        tell(!!capabilities?.get, !!capabilities?.events && type === 'VM_UM');
+      };
+      zukProtocol.getMessagingCapabilities(continued(this, answered));
+    } else if (type === 'VM_LOCAL_STORAGE') tell(true, !!zukProtocol.isVersionIsSuperiorOrEqualsToVersion8());
+    else tell(false, false);
+  }
+
+  #takeSystem(information: SystemInformation | undefined): void {
+    this.systemInformation = information;
+    const { requestId, number, capabilities } = information ?? {};
+    if (capabilities?.loadMessages) {
+      this.refreshVoiceMessages(requestId);
+      return;
+    }
+    if (!capabilities) this.#announceRights({ authorized: false, error: NO_CAPABILITIES });
+    else if (number) this.#announceRights({ authorized: true, voicemail: number });
+    else this.#announceRights({ authorized: false, error: NO_LIST });
+    this.announce('onMessagingMgr_loadComplete', []);
+  }
+
+  /** Passes on what a server that keeps rights has told of the user. */
+  #takeProfile(user: LocalParticipantJson | undefined): void {
+    if (!user?.participantRights || !this.#keepsRights) return;
+    const known = this.#profile;
+    const { voice_mail } = user.participantRights;
+    const number = user.voiceMail || known.number;
+    const right = typeof voice_mail === 'boolean' ? voice_mail : known.right;
+    if (number === known.number && right === known.right) return;
+    this.#profile = { number, right };
+    this.announce('onMessagingMgr_rights', [number ? { authorized: right, voiceMail: number } : { authorized: false }]);
+  }
+}
