@@ -123,6 +123,7 @@ const FILL: Readonly<Record<string, Fill>> = {
   CMessagingManager: ({ root }) => root.startedManager('messagingManager')?.refreshVoiceMessages(onPhone()),
   CParticipantManager: ({ root: { participantManager }, userId }) =>
     participantManager.getParticipant({ userid: userId, phoneNumber: onPhone() }, 'r1', () => {}),
+  CNativeUser: ({ root: { participantManager } }) => participantManager.party(`000${onPhone()}`),
   KnownRouting: ({ root }) => root.startedManager('routingManager')?.getRoutingState(),
 };
 
@@ -151,15 +152,17 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   const stopMarking = markAnswers(marked);
   const phone = await startMiddleware({ company: marked });
   const { root, host } = phone;
-  host.contacts = [];
   const core = root.getProtectedObject('core') as CCoreLibrary;
   const marks = () => {
     // What the test itself remembers.
     vi.clearAllMocks();
-    for (const list of [host.notices, marked.requests, marked.session.commands]) list.length = 0;
+    host.contacts = [];
+    for (const list of [host.notices, host.calls, marked.requests, marked.session.commands]) list.length = 0;
     return marksInMemory();
   };
   const fill = () => {
+    const phoneNumbers = ['0', '1'].map((end) => ({ type: 'work', value: `000${onPhone()}${end}` }));
+    host.contacts = [{ rawId: `contact ${onPhone()}`, phoneNumbers }];
     for (const step of Object.values(FILL)) step({ root, core, userId: email.replace(atCompany(), onPhone()) });
   };
   acceptServers(root);

@@ -17,6 +17,12 @@ const OPERATIONS = {
     'getCollaborationPresence',
     'subscribePresence',
     'unSubscribePresence',
+    'setPresence',
+    'setUserNote',
+    'setAvatar',
+    'deleteAvatar',
+    'uploadAvatar',
+    'updateProfileForLocalParticipant',
   ],
   directorySearchManager: ['searchOnServer', 'searchOnLocal', 'searchOnNative', 'stopServerCurrentSearch'],
 } as const;
@@ -30,6 +36,9 @@ const NONSENSE = [[], [null, null, null], ['', ''], [{}], [[null]], [7, 7, 7], [
 test('a host that sends nonsense breaks nothing', async () => {
   const { root, events } = await startSignedIn('participantManager');
   const people = root.participantManager;
+  // An empty note is one, too.
+  people.setUserNote('');
+  await seconds(1);
   const described = () => JSON.stringify(people.localParticipant.serializeLocalParticipant());
   const before = described();
   for (const [slot, names] of Object.entries(OPERATIONS)) {
