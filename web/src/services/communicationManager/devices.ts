@@ -1,4 +1,4 @@
-import type { CCall } from '../../infrastructure/conversation';
+import type { CCall, CCallLeg } from '../../infrastructure/conversation';
 import type { CConversationContext } from './context';
 import type { CallState } from './events';
 
@@ -18,19 +18,19 @@ export function deviceFor({ mapOfDevicesStates }: CConversationContext, callStat
 }
 
 /**
- * Servers since 8.1 name the device that carries the user's audio: his others are out of the call then. Gives the device,
- * or with an older server, or without such a leg, what is given.
+ * Servers since 8.1 name the device that carries the user's audio: his others are out of the call then. Gives his leg, which
+ * names it; nothing with an older server, or when he has none.
  */
 export function settleDevice(
   { mapOfDevicesStates, manager }: CConversationContext,
   call: CCall | undefined,
-  otherwise?: string,
-): string | undefined {
+): CCallLeg | undefined {
   const leg = call?.getMyId('audio');
-  if (!leg || !manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8_1()) return otherwise;
-  const { device_id } = leg;
-  for (const id of Object.keys(mapOfDevicesStates)) mapOfDevicesStates[id] = id === device_id ? 'ACTIVE' : 'RELEASING';
-  return device_id;
+  if (!leg || !manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8_1()) return undefined;
+  for (const id of Object.keys(mapOfDevicesStates)) {
+    mapOfDevicesStates[id] = id === leg.device_id ? 'ACTIVE' : 'RELEASING';
+  }
+  return leg;
 }
 
 /** The call leaves the user's devices: those that carry it, or all that had a part in it. */

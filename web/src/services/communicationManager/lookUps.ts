@@ -20,6 +20,13 @@ export class LookUps extends ManagerPart<CCommunicationManager> {
     return this.manager.conversationContexts[convId ?? ''];
   }
 
+  /** The same, for a step that fails without. */
+  needConversationContext(convId: string): CConversationContext {
+    const context = this.getConversationContext(convId);
+    if (!context) throw new Error(`The communication ${convId} is unknown`);
+    return context;
+  }
+
   getPreConversationContext(requestId: string | undefined): Manager['preConversationContexts'][string] | undefined {
     return this.manager.preConversationContexts[requestId ?? ''];
   }
