@@ -79,6 +79,8 @@ export interface FrontEnd {
   readonly showsSoftphoneCalls?: true;
   /** Unless the host wants otherwise, calls are placed from the device that the user has chosen for it. */
   readonly dialsFromChosenDevice?: true;
+  /** The host hears that messages are open once it has heard that the user is among those who write. */
+  readonly opensMessagesWithUser?: true;
   /** The host hears of a communication before it has heard of anybody in it. */
   readonly showsEmptyCommunications?: true;
   /** What users of a PYX call server hang up there is named by the exchange's reference, unless the server is newer. */
@@ -109,6 +111,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     addressBook: 'phone',
     hasCellularCalls: true,
     showsSoftphoneCalls: true,
+    opensMessagesWithUser: true,
   },
   ui_qt: {
     ...COMMON,

@@ -182,6 +182,13 @@ export class CConversationContext extends CUnsubscribeAll {
     this.manager.announce('onComMg_updateMedia', [info], () => eventLine(`onComMg_updateMedia${tag}`, info));
   }
 
+  /** Tells the host of the communication, unless it has been told and not of its end. */
+  announceCommunication(more?: { previousCallId?: string; requestId?: string }): void {
+    if (this.event_onComMg_newCommunication_AlreadySent) return;
+    this.manager.announce('onComMg_newCommunication', [{ callId: this.id, ...more }]);
+    this.event_onComMg_newCommunication_AlreadySent = true;
+  }
+
   /** Whether the user has placed the call. Nobody knows while he has no audio in it. */
   @operation()
   isLocalUserTheCaller(): boolean | undefined {

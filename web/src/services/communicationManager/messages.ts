@@ -1,11 +1,14 @@
+import { frontEnd } from '../../infrastructure/frontEnds';
 import type { CIM } from '../../infrastructure/im';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
+import type { CapabilityFlag } from './capabilities';
 import type { CConversationContext } from './context';
 import type { MessageData } from './events';
 import { replaceHiddenLeg } from './hiddenLeg';
+import { isShown } from './parties';
 import { NO_JOIN } from './state';
 
 /** Milliseconds for which a conference is still joined by its first message. */
@@ -32,6 +35,15 @@ export function tellTyping({ id, manager }: CConversationContext, typing: string
   const { participantManager } = manager.root;
   const participant = participantManager.serializeParticipant(participantManager.getParticipant({ userid }));
   manager.announce('onComMg_onUserTypingIM', [{ callId: id, participant, isTyping: typing === '1' }]);
+}
+
+/** The host hears under which request the messages have been opened, once. */
+export function tellMessagesOpen(context: CConversationContext): void {
+  const { id, manager, IMSessionCreatedEventToBeSent: requestId } = context;
+  if (!requestId) return;
+  // Whoever hears of it may write at once.
+  context.IMSessionCreatedEventToBeSent = undefined;
+  manager.announce('onComMg_IMSessionCreated', [{ callId: id, requestId }]);
 }
 
 /** Telling the host of messages. */
@@ -63,9 +75,57 @@ export class Messages extends ManagerPart<CCommunicationManager> {
 
   /** Tells of one message, and before the first that there are some. */
   @operation('sessionId', 'im')
-  send_onIM(_sessionId: string, _im: CIM): void {}
+  send_onIM(sessionId: string, { from, fromAlias, time, message }: CIM): void {
+    const { manager } = this;
+    logger.info(this.logCategory, `onComMg_IM event sent by CommunicationManager ; callId=${sessionId}`);
+    const sender = manager.getUserCompleteInfo(from, sessionId);
+    const senderParticipant = manager.root.participantManager.serializeParticipant(sender);
+    const context = manager.getConversationContext(sessionId);
+    if (context && !context.mediasStatus.im) {
+      context.mediasStatus.im = true;
+      context.announceMedia('_A');
+    }
+    const told = { senderParticipant, displayName: fromAlias, time, msSinceFirstOf1970: time?.getTime(), message };
+    manager.announce('onComMg_IM', [{ callId: sessionId, imDatas: told }]);
+  }
 
   /** The messages of a communication have been opened by a request. */
   @operation('sessionId', 'requestId')
-  send_onComMg_IMSessionCreated(_sessionId: string, _requestId: string | undefined): void {}
+  send_onComMg_IMSessionCreated(sessionId: string, requestId: string | undefined): void {
+    const { manager } = this;
+    const { me, root } = manager;
+    const context = manager.needConversationContext(sessionId);
+    if (frontEnd(root.applicationType).opensMessagesWithUser) {
+      context.IMSessionCreatedEventToBeSent = requestId;
+      if (isShown(context, { userid: me.userId })) tellMessagesOpen(context);
+    } else manager.announce('onComMg_IMSessionCreated', [{ callId: sessionId, requestId }]);
+    context.announceCommunication({ requestId });
+    if (context.mediasStatus.im) return;
+    context.mediasStatus.im = true;
+    context.announceMedia('_B', { requestId });
+    const capabilities = { ...context.localParticipantCapabilities.snapshot(), ...WITH_MESSAGES };
+    manager.announce('onComMg_localParticipantCapabilities', [{ callId: sessionId, capabilities, requestId }]);
+  }
 }
+
+/** What the host takes the user to be able to do as soon as he has messages. The server's word comes later. */
+const WITH_MESSAGES: Partial<Record<CapabilityFlag, boolean | undefined>> = {
+  ableToStartPresentation: true,
+  ableToStopPresentation: true,
+  ableToDeletePresentation: true,
+  ableToUploadDocument: true,
+  ableToNavigateInPresentation: true,
+  ableToManageMeetingRecording: false,
+  ableToAddIMParticipant: true,
+  ableToMakeAudioEscalation: true,
+  ableToDrop: true,
+  ableToMuteParticipant: true,
+  ableToUnMuteParticipant: true,
+  // Nothing is said of these.
+  ableToMakeIMEscalation: undefined,
+  ableToStartRecord: undefined,
+  ableToStopRecord: undefined,
+  ableToTransfer: undefined,
+  ableToBlindTransfer: undefined,
+  ableToMerge: undefined,
+};

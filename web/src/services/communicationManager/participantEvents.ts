@@ -1,20 +1,75 @@
+import type { CConversation } from '../../infrastructure/conversation';
+import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantJson } from '../participantManager';
 import type { CCommunicationManager } from '.';
+import type { CConversationContext } from './context';
 import type { MediasStatus } from './events';
+import { tellMessagesOpen } from './messages';
+import { forgetParty, isHidden, isShown, markAsShown, takeDetails } from './parties';
+import { hasSession } from './sipLink';
 
 /** Telling the host who is in a communication. */
 export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
   @operation('callId', 'participant')
-  sendOnUpdateCommunicationParticipantInfo(_callId: string, _participant: CParticipant): void {}
+  sendOnUpdateCommunicationParticipantInfo(callId: string, participant: CParticipant): void {
+    const { library, root } = this.manager;
+    const call = library.conversations.getCall(callId);
+    if (!call) return;
+    const participantInfo = root.participantManager.serializeParticipant(participant);
+    const info = { callId, participantInfo, isAnonymous: isHidden(call, participant) };
+    this.manager.announce('onComMg_updateParticipantInfo', [info]);
+  }
 
   /** Somebody has come. The first one brings the communication itself. */
   @operation('callId', 'participant')
-  sendOnAddParticipantIntoCommunication(_callId: string, _participant: CParticipant): void {}
+  sendOnAddParticipantIntoCommunication(callId: string, participant: CParticipant): void {
+    const { manager } = this;
+    const context = manager.needConversationContext(callId);
+    const { conversation, gsmId } = context;
+    if (!conversation) throw new Error(`The conversation ${callId} has ended`);
+    const { call } = conversation;
+    const isMe = manager.me.is(participant.userid);
+    if (!context.event_onComMg_newCommunication_AlreadySent) {
+      const previousCallId = call.getMyId('audio')?.wuz_prev_call_ref || undefined;
+      context.previousCallId = previousCallId ?? context.previousCallId;
+      context.announceCommunication({ previousCallId });
+    }
+    if (isMe) this.#welcomeBack(context, conversation);
+    const hasToFindSession = manager.root.isApplicationWithStackSip() && !hasSession(context);
+    const sipSessionId = hasToFindSession ? manager.associateConvContextWithSipContext(callId) : context.SIPSessionId;
+    manager.send_onComMg_sipCallIdLinkage(callId);
+
+    const isAnonymous = isHidden(call, participant);
+    const shown = takeDetails(manager, conversation, participant);
+    markAsShown(context, shown);
+    const newParticipantInfo = manager.root.participantManager.serializeParticipant(shown);
+    manager.announce('onComMg_addParticipant', [{ callId, sipSessionId, gsmId, newParticipantInfo, isAnonymous }]);
+    if (isMe) tellMessagesOpen(context);
+    context.addNewParticipantStatus(shown);
+  }
 
   @operation('callId', 'participant')
-  sendOnRemoveParticipantIntoCommunication(_callId: string, _participant: CParticipant): void {}
+  sendOnRemoveParticipantIntoCommunication(callId: string, participant: CParticipant): void {
+    const { manager } = this;
+    const removed = manager.root.participantManager.serializeParticipant(participant);
+    if (!removed) throw new Error(`Nobody knows who has left ${callId}`);
+    const removedParticipant = { ...removed, isAnonymous: false };
+    manager.announce('onComMg_removeParticipant', [{ callId, removedParticipant }]);
+    const context = manager.getConversationContext(callId);
+    if (!context) return;
+    forgetParty(context, participant);
+    const { conversation } = context;
+    if (!conversation) return;
+    const { call } = conversation;
+    const own = call.getMyId('audio');
+    const isRinging = context.audioFsm.current === 'IncomingRing' && !call.bix_conference;
+    if (own && isRinging && !manager.me.owns(participant) && conversation.getNumberOfMembers() >= 2) {
+      manager.openCallToastNotification(callId, own.creator, true);
+    }
+    context.checkDynamicCapabilitiesChange(call, call.legs);
+  }
 
   @operation('sessionId', 'participantsArray')
   send_onComMg_AllParticipants(sessionId: string, participantsArray: (ParticipantJson | undefined)[]): void {
@@ -25,5 +80,26 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
   @operation('sessionId', 'mediasStatus')
   send_onComMg_MediaStatus(sessionId: string, mediasStatus: MediasStatus): void {
     this.manager.announce('onComMg_MediaStatus', [{ callId: sessionId, mediasStatus }]);
+  }
+
+  /** The user comes into his conference. When he had left it, the host has closed it, and hears of everything anew. */
+  #welcomeBack(context: CConversationContext, conversation: CConversation): void {
+    const { manager } = this;
+    const { id } = context;
+    const { call, members, documents } = conversation;
+    if (!context.ownerHasLeftItsConf) {
+      if (call.bix_conference && manager.me.owns({ userid: call.owner })) documents.refresh();
+      return;
+    }
+    for (const { userid } of Object.values(members.users)) {
+      const participant = manager.getUserCompleteInfo(userid, id);
+      if (!participant || manager.me.is(participant.userid) || isShown(context, participant)) continue;
+      logger.info(this.logCategory, `put (again) participant already present${userid}`);
+      this.sendOnAddParticipantIntoCommunication(id, participant);
+    }
+    context.checkParticipantsStatusChange(call, call.legs);
+    documents.refresh();
+    manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(id);
+    context.ownerHasLeftItsConf = false;
   }
 }

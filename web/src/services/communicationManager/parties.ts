@@ -1,0 +1,94 @@
+import type { CCall, CCallLeg, CConversation } from '../../infrastructure/conversation';
+import { logger } from '../../infrastructure/logging';
+import type { CParticipant, ParticipantInfo } from '../participantManager';
+import type { CCommunicationManager } from '.';
+import type { CConversationContext } from './context';
+import { audioLegs, isAnonymous, isService } from './legs';
+import { isSameId } from './me';
+
+/* The participants of a conversation, and what the session server says of them there. */
+
+type Party = Pick<CParticipant, 'userid' | 'phoneNumber'>;
+
+/** Somebody outside has but his number. */
+function idsOf({ userid, phoneNumber }: Party): string[] {
+  return [userid, phoneNumber].filter((id) => !!id) as string[];
+}
+
+/** Whether the host has been told that somebody is in the communication. */
+export function isShown({ eventParticipantAddedAlreadySent }: CConversationContext, party: Party): boolean {
+  return idsOf(party).some((id) => eventParticipantAddedAlreadySent[id]);
+}
+
+export function markAsShown({ eventParticipantAddedAlreadySent }: CConversationContext, party: Party): void {
+  const [id = ''] = idsOf(party);
+  eventParticipantAddedAlreadySent[id] = true;
+}
+
+/** He may have been known by his number only when he came. */
+export function forgetParty(context: CConversationContext, party: Party): void {
+  for (const id of idsOf(party)) {
+    delete context.eventParticipantAddedAlreadySent[id];
+    delete context.participantsStatus[id];
+  }
+}
+
+function audioLegOf(call: CCall, party: Party): CCallLeg | undefined {
+  const ids = idsOf(party);
+  return audioLegs(call).find(({ userid }) => ids.some((id) => isSameId(id, userid)));
+}
+
+/** Whether the host has to hide who he is. */
+export function isHidden(call: CCall, party: Party): boolean {
+  const leg = audioLegOf(call, party);
+  return !!leg && isAnonymous(leg);
+}
+
+/** What a call that was sent on says in place of a name. */
+const FORWARDED = 'FWD from';
+
+/**
+ * Takes over what somebody is called in the conversation, his picture there, and that he is a service. Gives his record, which
+ * may be another one then. Favourites are called as the user wants, and the user knows himself.
+ */
+export function takeDetails(
+  manager: CCommunicationManager,
+  { call, members }: CConversation,
+  participant: CParticipant,
+): CParticipant {
+  const { userid, phoneNumber, nickname: known } = participant;
+  const member = members.getUser(userid) ?? members.getUser(phoneNumber);
+  if (!member || participant.isFavourite || manager.me.is(userid)) return participant;
+  const leg = audioLegOf(call, participant);
+  const news: ParticipantInfo = { userid };
+  const { alias, avatar } = member;
+  if (alias && !alias.includes(FORWARDED)) news.nickname = alias;
+  else if (known?.includes(FORWARDED)) news.nickname = '';
+  if (avatar) news.imgSrc = avatar;
+  if (leg && isService(leg)) {
+    news.type = 'SERVICE';
+    if (alias !== 'conferencing') news.nickname = '';
+  }
+  const taken =
+    participant.type === 'PENDING' ? complete(manager, participant, news) : update(manager, participant, news);
+  if (manager.root.participantManager.updateConferenceBridgeParticipant(taken)) {
+    logger.debug(manager.logCategory, `Participant to add is a conference bridge : ${JSON.stringify(taken)}`);
+  }
+  return taken;
+}
+
+/** The servers are still asked who he is: nobody keeps his record yet. */
+function complete({ root }: CCommunicationManager, participant: CParticipant, news: ParticipantInfo): CParticipant {
+  const { nickname, imgSrc, type } = news;
+  if (nickname || type) participant.nickname = nickname;
+  if (imgSrc) participant.imgSrc = imgSrc;
+  if (type) participant.type = type;
+  root.participantManager.updateParticipantUsingDataFromCommunicationMgr(participant);
+  return participant;
+}
+
+function update({ root }: CCommunicationManager, participant: CParticipant, news: ParticipantInfo): CParticipant {
+  const { participantManager } = root;
+  participantManager.updateParticipant(news, 'userid', 'QOR_MDW_ComMgr_sendOnAddParticipantIntoCommunication');
+  return participantManager.party(participant.userid) ?? participant;
+}
