@@ -2,7 +2,7 @@ import { currentCall } from '../infrastructure/calls';
 import { CEventDispatcher, type EventTuples } from '../infrastructure/events';
 import type { CCoreLibrary } from '../infrastructure/library';
 import { type LogText, logger, parametersOf } from '../infrastructure/logging';
-import { continued, Ending, type Failure, listener, type OperationOptions } from '../infrastructure/operation';
+import { continued, Ending, type Failure, guard, listener, type OperationOptions } from '../infrastructure/operation';
 import { type Answered, type AnsweredErrorFirst, isCutShort, type ServiceError } from '../infrastructure/outcome';
 import { maskData } from '../infrastructure/secrets';
 import type { ConnectionEvents, ConnectSuccess, Disconnect } from './connectionEvents';
@@ -222,6 +222,21 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     options?: OperationOptions,
   ): (...args: A) => true {
     return listener(this, name, step, { report: 'record', ...options });
+  }
+
+  /** Hears an event of somebody who may not have been started. What fails in the step goes out as the error event. */
+  hear<B extends EventTuples<B>, K extends keyof B & string>(
+    bus: CEventDispatcher<B> | undefined,
+    event: K,
+    step: (...args: B[K]) => void,
+    subscriber: object = this,
+  ): void {
+    bus?.subscribe(subscriber, event, this.handler(event, step, { report: 'event' }));
+  }
+
+  /** Runs a step later, in milliseconds. It looks up again what it needs: that may have gone. */
+  later(delay: number, name: string, step: () => void): ReturnType<typeof setTimeout> {
+    return setTimeout(this.library.user.whileCurrent(guard(this, name, step, { report: 'event' })), delay);
   }
 
   /** The operation frame's way to report what an operation of this manager threw. */

@@ -1,7 +1,6 @@
 import { clear, type KeyedRecord, keyedRecord } from '../../infrastructure/data';
-import type { CEventDispatcher, EventTuples } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
-import { type Failure, guard } from '../../infrastructure/operation';
+import type { Failure } from '../../infrastructure/operation';
 import { CManager, type ErrorDetails } from '../manager';
 import type { CQOR } from '../qor';
 import type { CConversationContext } from './context';
@@ -93,20 +92,5 @@ export abstract class CommunicationState extends CManager<Events> {
     const { names, args } = failure.call;
     const callId = args[names.indexOf('callId')] as string | undefined;
     super.operationFailed(failure, { callId, ...details });
-  }
-
-  /** Lets a part hear an event, of a manager that may not have been started. What fails in the step goes out as the error event. */
-  hear<E extends EventTuples<E>, K extends keyof E & string>(
-    bus: CEventDispatcher<E> | undefined,
-    event: K,
-    step: (...args: E[K]) => void,
-    subscriber: object = this,
-  ): void {
-    bus?.subscribe(subscriber, event, this.handler(event, step, { report: 'event' }));
-  }
-
-  /** Runs a step later, in milliseconds. It looks up again what it needs: that may have gone. */
-  later(delay: number, name: string, step: () => void): ReturnType<typeof setTimeout> {
-    return setTimeout(this.library.user.whileCurrent(guard(this, name, step, { report: 'event' })), delay);
   }
 }

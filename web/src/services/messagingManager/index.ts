@@ -96,22 +96,18 @@ export class CMessagingManager extends withParts(CManager<MessagingEvents>, part
   }
 
   protected start(): void {
-    const reported = { report: 'event' } as const;
     const load = () => {
       this.root.systemManager.areMandatoriesManagersCreated('messagingManager', ['nativeInterface']);
       this.reportReady(true);
       this.#initMessagingSystemInformation(LOADING + freshTime());
       this.library.zukProtocol.clearMessagesCache();
     };
-    this.followConnection(load, undefined, reported);
+    this.followConnection(load, undefined, { report: 'event' });
     // The host hears what comes of it first.
-    const system = 'onMessagingMgr_systemInformation';
-    const onSystem = (information?: SystemInformation) => this.#takeSystem(information);
-    this.subscribe(this, system, this.handler(system, onSystem, reported));
-    const change = 'onParticipantMgr_localParticipantChange';
-    const onChange = (event?: { localParticipant?: LocalParticipantJson }) =>
-      this.#takeProfile(event?.localParticipant);
-    this.root.participantManager.subscribe(this, change, this.handler(change, onChange, reported));
+    this.hear(this, 'onMessagingMgr_systemInformation', (information) => this.#takeSystem(information));
+    this.hear(this.root.participantManager, 'onParticipantMgr_localParticipantChange', ({ localParticipant }) =>
+      this.#takeProfile(localParticipant),
+    );
   }
 
   protected override forgetUser(): void {

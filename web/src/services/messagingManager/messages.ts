@@ -1,5 +1,5 @@
 import { freshTime } from '../../infrastructure/ids';
-import type { JebEvents, MessageInfo, PushedMessage } from '../../infrastructure/jebEvents';
+import type { MessageInfo, PushedMessage } from '../../infrastructure/jebEvents';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
@@ -41,20 +41,17 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
   override start(): void {
     const { manager } = this;
     const { jebEvents } = manager.library;
-    const reported = { report: 'event' } as const;
-    const hear = <K extends keyof JebEvents>(event: K, step: (...args: JebEvents[K]) => void) =>
-      jebEvents.subscribe(manager, event, manager.handler(event, step, reported));
-    hear('onEventSummaryUpdated', (_missedCalls, newVoice) => this.#takeCount(newVoice));
-    hear('jebEvents_onMessageAdded', ({ messageInfo }) => this.#takePushed(messageInfo));
-    hear('jebEvents_onMessageUpdated', ({ messageInfo }) => this.#takePushed(messageInfo));
-    hear('jebEvents_onMessageDeleted', ({ messageInfo: { messageId } }) => {
+    manager.hear(jebEvents, 'onEventSummaryUpdated', (_missedCalls, newVoice) => this.#takeCount(newVoice));
+    manager.hear(jebEvents, 'jebEvents_onMessageAdded', ({ messageInfo }) => this.#takePushed(messageInfo));
+    manager.hear(jebEvents, 'jebEvents_onMessageUpdated', ({ messageInfo }) => this.#takePushed(messageInfo));
+    manager.hear(jebEvents, 'jebEvents_onMessageDeleted', ({ messageInfo: { messageId } }) => {
       if (!messageId) return;
       this.#pushed.set(messageId, freshTime());
       this.sendDeleteMessageEvent(messageId);
     });
-    const keys = 'onParticipantMgr_participantKeysChanged';
-    const onKeys = (change?: KeysChange) => change?.participant && this.#replaceSender(change);
-    manager.root.participantManager.subscribe(manager, keys, manager.handler(keys, onKeys, reported));
+    manager.hear(manager.root.participantManager, 'onParticipantMgr_participantKeysChanged', (change) =>
+      this.#replaceSender(change),
+    );
   }
 
   override forgetUser(): void {
@@ -236,7 +233,7 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
 
   /** Somebody has another number or user id now. For the host his messages are new ones. */
   #replaceSender({ participant: changed, requestId }: KeysChange): void {
-    const { phoneNumber, oldPhoneNumber, userid, oldUserid } = changed;
+    const { phoneNumber, oldPhoneNumber, userid, oldUserid } = changed ?? {};
     const hasOtherNumber = !!oldPhoneNumber && oldPhoneNumber !== phoneNumber;
     const hasOtherUserid = !!oldUserid && oldUserid !== userid;
     const isHis = ({ sender }: VoiceMessageJson) =>
