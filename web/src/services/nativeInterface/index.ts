@@ -27,7 +27,7 @@ const EVENTS = {
   onNativeInterface_SIPDoubangoEvent: event<[SipInfos]>(),
   onNativeInterface_SIPRegisterChange: event<[action: string, status: string]>(),
   onNativeInterface_networkChange: event(),
-  onNativeInterface_nativeContactChange: event<[{ contactId: string }]>(),
+  onNativeInterface_nativeContactChange: event<[{ contactId: string | number }]>(),
   onNativeInterface_QadEventPipeOpenInProgress: event(),
   onNativeInterface_QadEventPipeSocketIsBroken: event(),
   onNativeInterface_QadEventPipeNewEvents: event<[text: string]>(),

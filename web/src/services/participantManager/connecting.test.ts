@@ -76,8 +76,7 @@ test('a contact that changes in the phone is looked up again at once', async () 
   rename('Zora');
   const { nativeInterface } = al.root;
   if (!('getMacAddress' in nativeInterface)) throw new Error('There is no native interface');
-  for (const contactId of ['2', '1'])
-    nativeInterface.dispatch('onNativeInterface_nativeContactChange', [{ contactId }]);
+  for (const contactId of ['2', 1]) nativeInterface.dispatch('onNativeInterface_nativeContactChange', [{ contactId }]);
   heard();
   await seconds(1);
   expect(heard()).toContain('participantUpdate UNKNOWN');

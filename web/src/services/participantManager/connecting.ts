@@ -122,9 +122,9 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     if (ids.length) manager.removeLocalInformationFromLocalStorage(ids);
   }
 
-  #lookUpAgain(contactId: string | undefined): void {
+  #lookUpAgain(contactId: string | number = ''): void {
     const { manager } = this;
-    const key = manager.getOtherParticipantIdWithSameNativeId({}, contactId);
+    const key = manager.getOtherParticipantIdWithSameNativeId({}, String(contactId));
     const participant = key && manager.getInfoParticipant(key, 'phoneNumber');
     if (!participant) return;
     const requestId = `QOR_MDW_onNativeInterface_nativeContactChange_${freshTime()}`;
