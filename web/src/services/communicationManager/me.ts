@@ -1,6 +1,6 @@
 import type { CCallLeg } from '../../infrastructure/conversation';
 import type { CCoreLibrary } from '../../infrastructure/library';
-import type { CLocalParticipant } from '../participantManager';
+import type { CLocalParticipant, ParticipantJson } from '../participantManager';
 import type { CQOR } from '../qor';
 
 /** Whether two user ids are the same. They are written in any case, and nobody's id is nobody else's. */
@@ -20,6 +20,11 @@ export class Me {
 
   get local(): CLocalParticipant {
     return this.#root.participantManager.localParticipant;
+  }
+
+  /** As events name him. Nothing before he has signed in. */
+  get json(): ParticipantJson | undefined {
+    return this.local.participant?.serializeParticipant();
   }
 
   /** At the session server: that of his legs, and of the calls that he owns. */

@@ -2,8 +2,7 @@ import type { KeyedRecord } from '../../infrastructure/data';
 import { keyedRecord } from '../../infrastructure/data';
 import { randomIntFromInterval } from '../../infrastructure/utils';
 
-type SipState =
-  'SIP_dialingInProgress' | 'SIP_incoming' | 'SIP_ringing' | 'SIP_Connected' | 'SIP_held' | 'SIP_released';
+type SipState = 'SIP_dialingInProgress' | 'SIP_incoming' | 'SIP_ringing' | 'SIP_Connected' | 'SIP_held';
 
 /** A session of the phone's own softphone. */
 export class CLocalSIPConversationContext {
@@ -30,7 +29,7 @@ export class CLocalSIPConversationContext {
   videoRequestedByUI = false;
   /** The server ended the ringing, and the softphone goes on with it. */
   inviteSipClosedByQAD = false;
-  sipCapabilities: { answer?: boolean; drop?: boolean; sendDtmf?: boolean } = {};
+  readonly sipCapabilities: { answer?: boolean; drop?: boolean; sendDtmf?: boolean } = {};
   readonly pyx_correlation: {
     /** The server calls that it can't carry. */
     readonly excludeList: KeyedRecord<true>;

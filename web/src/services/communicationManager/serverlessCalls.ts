@@ -15,6 +15,12 @@ export function serverlessRights(ableToAnswer: boolean): InvitationCapabilities 
   };
 }
 
+/** Somebody of whom no more is known. */
+export function strangerOf(phoneNumber: string, nickname: string | undefined = phoneNumber): ParticipantJson {
+  const nothing = { userid: '', email: '', login: '', firstName: '', lastName: '' };
+  return { phoneNumber, ...nothing, nickname, imgSrc: '', type: 'UNKNOWN' };
+}
+
 /** A call that the phone carries alone: in a session of its softphone, or on the cellular line. */
 type ServerlessCall = ({ readonly sipSessionId: string; readonly hasVideo?: boolean } | { readonly gsmId: number }) & {
   /** Those whom the host doesn't know to be in it. */
@@ -27,7 +33,7 @@ export function showServerlessCall(manager: CCommunicationManager, call: Serverl
   const { newcomers, remoteParty: remotePartyInfo } = call;
   const line = 'gsmId' in call ? { gsmId: call.gsmId } : { sipSessionId: call.sipSessionId };
   for (const newParticipantInfo of newcomers) {
-    manager.announce('onComMg_addParticipant', [{ ...line, newParticipantInfo }]);
+    if (newParticipantInfo) manager.announce('onComMg_addParticipant', [{ ...line, newParticipantInfo }]);
   }
   const opened = { callState: 'Conversation', remotePartyInfo, ...line } as const;
   if ('gsmId' in call) {
