@@ -83,6 +83,8 @@ export interface FrontEnd {
   readonly opensMessagesWithUser?: true;
   /** The host hears of a communication before it has heard of anybody in it. */
   readonly showsEmptyCommunications?: true;
+  /** Its host can tell at once which sessions the softphone still has. */
+  readonly checksSessions?: true;
   /** What users of a PYX call server hang up there is named by the exchange's reference, unless the server is newer. */
   readonly callsByReference?: true;
   /** When a call ends, its messages stay open though nobody has written any. */
@@ -125,6 +127,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     asksComputerMode: true,
     videoCalls: 'with windows',
     addressBook: 'desktop',
+    checksSessions: true,
     showsSoftphoneCalls: true,
     dialsFromChosenDevice: true,
   },

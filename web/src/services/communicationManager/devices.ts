@@ -39,3 +39,9 @@ export function releaseDevices({ mapOfDevicesStates }: CConversationContext, whi
     if (which === 'all' ? state : state === 'ACTIVE') mapOfDevicesStates[id] = 'RELEASING';
   }
 }
+
+/** The state of the user's main device in the call. Nothing once the call has left it. */
+export function mainDeviceState({ mapOfDevicesStates, manager }: CConversationContext): string | undefined {
+  const state = mapOfDevicesStates[manager.me.local.mainDevice];
+  return state === 'RELEASING' ? undefined : state;
+}

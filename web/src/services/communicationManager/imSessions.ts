@@ -6,6 +6,7 @@ import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import { dropHiddenLeg } from './hiddenLeg';
+import { messageLeaders } from './legs';
 
 /** Milliseconds that a presentation gets to end before its leader leaves the messages. */
 const PRESENTATION_END = 400;
@@ -75,9 +76,8 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
   /** A presentation that nobody else can lead ends. */
   #stopPresentation({ id, manager, mediasStatus }: CConversationContext, { call }: CConversation): boolean {
     if (!mediasStatus.presentation || !manager.amIaLeader(id)) return false;
-    const leaders = Object.values(call.legs).filter(({ type, isleader }) => type === 'im' && isleader);
     const presentations = manager.root.startedManager('presentationManager');
-    if (leaders.length > 1 || !presentations) return false;
+    if (!presentations || messageLeaders(call).length > 1) return false;
     presentations.stopPresentation({ callId: id }, internalRequestId());
     return true;
   }

@@ -27,6 +27,11 @@ export function audioLegs(call: CCall): CCallLeg[] {
   return Object.values(call.legs).filter(({ type }) => type === 'audio');
 }
 
+/** Those who lead the messages. */
+export function messageLeaders(call: CCall): CCallLeg[] {
+  return Object.values(call.legs).filter(({ type, isleader }) => type === 'im' && isleader);
+}
+
 /** A voice mail, an attendant or a bridge, and nobody who speaks. */
 export function isService({ type, wuz_type }: CCallLeg): boolean {
   return type === 'audio' && wuz_type === ' SERVICE';

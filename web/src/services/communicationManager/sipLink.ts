@@ -1,4 +1,5 @@
 import { VIRTUAL_SIP_SESSION } from '../../infrastructure/ids';
+import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import type { CLocalSIPConversationContext } from './records';
 
@@ -48,4 +49,9 @@ export function unlinkForHost(context: CConversationContext): void {
   if (!context.sipCallIdLinkageAlreadySent) return;
   context.sipCallIdLinkageAlreadySent = false;
   context.manager.announce('onComMg_sipCallIdLinkage', [{ callId: context.id, sipSessionId: '-1' }]);
+}
+
+/** The softphone's sessions, without those that it has forgotten. */
+export function livingSessions({ sipContextsStorage }: CCommunicationManager): CLocalSIPConversationContext[] {
+  return Object.values(sipContextsStorage).filter(({ zombiStatus }) => !zombiStatus);
 }

@@ -6,6 +6,7 @@ import type { ServiceError } from '../../infrastructure/outcome';
 import type { DialingRule } from '../../infrastructure/records/dialingRule';
 import type { Device } from '../../infrastructure/ZUK/account';
 import { CCOMMONError } from '../errorsHandler';
+import { VIDEO_DEVICE } from '../localSipManager/devices';
 import type { CParticipantManager } from '.';
 import type { CParticipant, ParticipantJson } from './participant';
 
@@ -69,7 +70,6 @@ export interface OtherPlace {
   subType?: string;
 }
 
-const VIDEO_DEVICE = 'VIDEO_';
 const ASSISTANCE = 'ZUKManagerAssistant';
 
 /** The signed-in user: who he is, his devices, and what he may do. */
