@@ -89,6 +89,8 @@ export interface FrontEnd {
   readonly callsByReference?: true;
   /** When a call ends, its messages stay open though nobody has written any. */
   readonly keepsEmptyMessages?: true;
+  /** Its user is in the messages of the communications that he owns as soon as he signs in. */
+  readonly rejoinsOwnMessages?: true;
   /** The rules by which the session server dials are loaded at the start. */
   readonly loadsDialingRules?: true;
   /** Seconds between two requests that hold the web-service session open. */
@@ -174,6 +176,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     showsSoftphoneCalls: true,
     showsEmptyCommunications: true,
     keepsEmptyMessages: true,
+    rejoinsOwnMessages: true,
     loadsDialingRules: true,
   },
   ui_web_mw: {
@@ -185,6 +188,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     startsWithBothChannels: true,
     looksNoNumbersUp: true,
     showsEmptyCommunications: true,
+    rejoinsOwnMessages: true,
     loadsDialingRules: true,
   },
   ui_qort: {
@@ -234,8 +238,15 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     hasCellularCalls: true,
     showsSoftphoneCalls: true,
     showsEmptyCommunications: true,
+    rejoinsOwnMessages: true,
   },
-  ui_test_web: { ...COMMON, hidesSubscriberFailures: false, unitTest: true, startsWithBothChannels: true },
+  ui_test_web: {
+    ...COMMON,
+    hidesSubscriberFailures: false,
+    unitTest: true,
+    startsWithBothChannels: true,
+    rejoinsOwnMessages: true,
+  },
 };
 
 export function frontEnd(applicationType: string | undefined): FrontEnd {

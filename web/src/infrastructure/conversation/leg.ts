@@ -79,6 +79,9 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   isPending(): boolean {
     return this.#has('pending');
   }
+  hasFailed(): boolean {
+    return this.#has('error');
+  }
 
   /** The operations of the telephone, which begin "wuz_", must be offered; any other must not be forbidden. */
   operationAllowed(op: string): boolean {

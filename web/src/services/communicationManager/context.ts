@@ -3,13 +3,13 @@ import { type KeyedRecord, keyedRecord } from '../../infrastructure/data';
 import { type CEventDispatcher, CUnsubscribeAll, type EventTuples } from '../../infrastructure/events';
 import { logger } from '../../infrastructure/logging';
 import { type Failure, guard, listener, operation } from '../../infrastructure/operation';
-import type { CParticipant } from '../participantManager';
+import type { Party } from '../participantManager/identity';
 import type { CCommunicationManager } from '.';
 import { type AudioState, audioMachine, type EntryAction } from './audioMachine';
 import { AUDIO_STATES, type Entered } from './audioStates';
 import { AUDIO_UPDATES } from './audioUpdates';
 import { callFailed, messageFailed } from './callErrors';
-import { updateCommunication } from './callUpdate';
+import { updateCommunication, updateRecording } from './callUpdate';
 import { Capabilities } from './capabilities';
 import { evaluateCapabilities, evaluateIMEscalation } from './dynamicCapabilities';
 import { type CallState, eventLine, type InvitationCapabilities, type MediasStatus, type OpenMedia } from './events';
@@ -19,7 +19,6 @@ import {
   type ParticipantStatus,
   type StatusInformation,
   serializeStatus,
-  updateRecording,
   updateStatuses,
 } from './participantStatus';
 import { carriedByPhone } from './sipLink';
@@ -217,7 +216,7 @@ export class CConversationContext extends CUnsubscribeAll {
 
   /** Gives the participant's status, made if need be. Nothing while his user id isn't known: it comes later then. */
   @operation('participant')
-  addNewParticipantStatus(participant: CParticipant): ParticipantStatus | undefined {
+  addNewParticipantStatus(participant: Party): ParticipantStatus | undefined {
     return addStatus(this, participant);
   }
 
