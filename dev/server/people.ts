@@ -80,8 +80,13 @@ export class People extends Map<string, Person> {
 
   /** Whoever has this login, number or address. */
   find(id: string): Person | undefined {
-    return id ? [...this.values()].find((person) => IDENTIFIERS.some((field) => person[field] === id)) : undefined;
+    return id ? [...this.values()].find((person) => IDENTIFIERS.some((field) => isSame(person[field], id))) : undefined;
   }
+}
+
+/** Addresses are written in any case. */
+export function isSame(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase();
 }
 
 const IDENTIFIERS = ['loginName', 'officePhone', 'companyMobile', 'email', 'collaborationId'] as const;

@@ -1,6 +1,6 @@
 import { find, flag, list, text } from '../../../web/src/infrastructure/xmlReader';
 import { el } from '../../../web/src/infrastructure/xmlWriter';
-import { BO, type Profile } from '../people';
+import { BO, isSame, type Profile } from '../people';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type WebServices } from '../webServices';
 import { Assistants, serveAssistants } from './assistants';
@@ -34,7 +34,7 @@ export function serveContacts(
     const id = text('value')(body);
     const person = services.people.find(id);
     const field = ID_TYPES[text('type')(body)];
-    if (!person || !field || person[field] !== id) return new Refusal('ERROR_UNKNOWN_CONTACT', `Nobody is ${id}`);
+    if (!person || !field || !isSame(person[field], id)) return new Refusal('ERROR_UNKNOWN_CONTACT', `Nobody is ${id}`);
     const mask = find('mask', body);
     return Object.fromEntries(Object.entries(person).filter(([field]) => flag(field)(mask)));
   });
