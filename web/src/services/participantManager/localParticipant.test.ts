@@ -105,7 +105,8 @@ describe('the web services', () => {
       return [user.dialingRule, ...al.events()];
     };
     await answer('ZukNumbering', 'getDialingRule', new Refusal('ERROR_X', 'why'));
-    const error = { requestId: 'r', resultCode: 'ERROR_X', calledApi: 'library.zukProtocol.getDialingRule' };
+    const named = { webServiceOperation: 'getDialingRule', calledApi: 'library.zukProtocol.getDialingRule' };
+    const error = { requestId: 'r', resultCode: 'ERROR_X', ...named };
     expect(await ask()).toMatchObject([dialingRule as object, ['onParticipantMgr_ErrorOccurred', error]]);
   });
 });

@@ -15,6 +15,10 @@ import { CParticipant } from './participant';
 /** What the store keeps of the signed-in user. */
 interface StoredLocalParticipant extends Partial<LocalParticipantJson> {
   dialingRule?: Partial<DialingRule>;
+  /** Only some rows have these. */
+  mainDevice?: string;
+  private_photo_url?: string;
+  public_photo_url?: string;
 }
 
 const RIGHTS: Readonly<Record<string, keyof ParticipantRights>> = {
@@ -98,6 +102,7 @@ export class ServerData extends ManagerPart<CParticipantManager> {
     this.manager.updateIMCapabilities(participant);
     localParticipant.participant = participant;
     fill(localParticipant, data, {
+      mainDevice: 'filled',
       voiceMail: 'filled',
       userType: 'filled',
       timezone: 'filled',
@@ -107,6 +112,8 @@ export class ServerData extends ManagerPart<CParticipantManager> {
       fax_number: 'filled',
       home_number: 'filled',
       private_mobile_number: 'filled',
+      private_photo_url: 'filled',
+      public_photo_url: 'filled',
     });
     const { avatars } = data;
     if (avatars?.length) localParticipant.avatars.splice(0, Number.POSITIVE_INFINITY, ...avatars);
@@ -149,7 +156,8 @@ export class ServerData extends ManagerPart<CParticipantManager> {
       try {
         if (error) {
           const comment = `ZUKNumbering error : ${JSON.stringify(error)}`;
-          this.manager.reportService(error, { service: 'ZukNumbering', comment, isRepeated: true });
+          const request = { service: 'ZukNumbering', operation: 'getDialingRule', isRepeated: true };
+          this.manager.reportService(error, { ...request, comment });
         } else {
           this.#takeDialingRule(rule, requestId);
           isTaken = true;
