@@ -196,11 +196,16 @@ function takeOver(participant: CParticipant, info: ParticipantInfo): boolean {
 
 /** Gives the fields that were taken. A colleague only has his gaps filled. */
 function completeFavourite(favourite: CParticipant, info: ParticipantInfo): ('lastName' | 'firstName' | 'imgSrc')[] {
-  const { nickname = '', type } = favourite;
+  const { userid, nickname = '', type } = favourite;
   const { lastName = '' } = info;
   const isAlias = type === 'FEDERATED_USER' && lastName.includes(nickname) && lastName.includes(PHONE_MARK);
   const isOther = type !== 'USER';
-  const isNoName = isPhoneNumber(lastName) || (isOther && (isAlias || lastName === nickname));
+  const isNickname = isOther && !!lastName && (isAlias || lastName === nickname);
+  if (isNickname) {
+    const text = `updateFavourite: contact ${userid}: DO NOT update lastName with updatedInfo `;
+    logger.debug(CParticipant.keeper.logCategory, () => text + JSON.stringify(info));
+  }
+  const isNoName = isNickname || isPhoneNumber(lastName);
   const rule = isOther ? 'filled' : 'missing';
   return fill(
     favourite,
