@@ -1,12 +1,12 @@
 import { fill } from '../../infrastructure/fill';
 import { logger } from '../../infrastructure/logging';
-import { operation } from '../../infrastructure/operation';
+import { continued, operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
 import { updatePhoneNumberWithUseridNumberIfNoPhone } from './identity';
 import { type Identity, type IdentityKind, userIdKey } from './keys';
 import type { CParticipant } from './participant';
-import { aliasOwnerOf, type Found, pendingParty } from './resolution';
+import { aliasOwnerOf, pendingParty } from './resolution';
 
 /** Whom the user has picked to call: from a search, from his history, or with a number that he typed. */
 export interface CallEntry {
@@ -30,6 +30,9 @@ export interface NumberToCall {
   imgSrc?: string;
 }
 
+/** Gets nothing when there is no way to call the party. */
+type Answer = (party?: CParticipant) => void;
+
 const CALLED = 'createAudioCall or createVideoCall or addOneAudioParticipantMore or addOneVideoParticipantMore';
 
 /** Choosing the party to call. */
@@ -39,7 +42,7 @@ export class CallParty extends ManagerPart<CParticipantManager> {
    * are asked. The callback then gets the party, or nothing.
    */
   @operation({ names: ['jsonParticipantToCall', 'cb'], called: CALLED })
-  getParticipantToPassA_Call(entry: CallEntry, cb?: Found): CParticipant | NumberToCall | undefined {
+  getParticipantToPassA_Call(entry: CallEntry, cb?: Answer): CParticipant | NumberToCall | undefined {
     const favourite = this.#favouriteFor(entry);
     if (favourite) return favourite;
     const known = this.#knownFor(entry);
@@ -105,7 +108,7 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     return undefined;
   }
 
-  #lookFor(entry: CallEntry, cb: Found | undefined): CParticipant | undefined {
+  #lookFor(entry: CallEntry, cb: Answer | undefined): CParticipant | undefined {
     const { manager } = this;
     const identity = identityToAsk(entry);
     if (!cb || !identity) {
@@ -118,24 +121,30 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     const key = userIdKey(text);
     manager.pendingParticipants[key] ??= pendingParty(identity);
     const pending = manager.pendingParticipants[key];
-    manager.getZUKParticipant(text, kind, (found) => cb(this.#partyToCall(found, kind, entry)));
+    const answered = (found: CParticipant) => cb(this.#partyToCall(found, kind, entry));
+    manager.getZUKParticipant(text, kind, continued(this, answered));
     return pending;
   }
 
   /** A number can be called whosever it is; a login or a user id only when it is a colleague's. */
-  #partyToCall(found: CParticipant | undefined, kind: IdentityKind, entry: CallEntry): CParticipant | undefined {
-    if (found && kind === 'phoneNumber') {
+  #partyToCall(found: CParticipant, kind: IdentityKind, entry: CallEntry): CParticipant | undefined {
+    if (kind === 'phoneNumber') {
       const names = found.type === 'UNKNOWN' ? (['firstName', 'lastName', 'email', 'imgSrc'] as const) : PHOTO;
       return this.#takeMissing(found, entry, names);
     }
-    if (found?.type === 'USER') return this.#takeMissing(found, entry, PHOTO);
-    logger.warn(this.logCategory, `There is no user to call behind ${JSON.stringify(entry)}`);
+    if (found.type === 'USER') return this.#takeMissing(found, entry, PHOTO);
+    logger.warn(this.logCategory, NO_USER[kind]);
     return undefined;
   }
 }
 
 type Completed = 'phoneNumber' | 'firstName' | 'lastName' | 'imgSrc' | 'email';
 const PHOTO = ['imgSrc'] as const;
+
+const NO_USER = {
+  loginName: 'Using ZUK Web Services with login value, no valid user is returned !',
+  userid: 'Using ZUK Web Service with userId, no valid user is returned !',
+};
 
 /** What the servers are asked for. An empty list of numbers says that there is nothing to call but the user id. */
 function identityToAsk({ login, phoneNumbers, userid }: CallEntry): Identity | undefined {

@@ -9,7 +9,9 @@ import type { CParticipantManager } from '.';
 import { applyProfile, isCompanyUser } from './contactProfiles';
 import { type Identity, type IdentityKind, userIdKey } from './keys';
 import { CParticipant } from './participant';
-import type { Found } from './resolution';
+
+/** Gets the record of whoever has been found, be it a stranger's. */
+export type Found = (participant: CParticipant) => void;
 
 /** Finding out who is behind an identity. */
 export class Completion extends ManagerPart<CParticipantManager> {
@@ -17,7 +19,10 @@ export class Completion extends ManagerPart<CParticipantManager> {
   @operation('ident', 'type', 'cb')
   getZUKParticipant(ident: string, type: IdentityKind, cb?: Found): void {
     const search = new Search(this.manager, { kind: type, text: ident }, cb);
-    if (type !== 'phoneNumber' || this.manager.isKVPhoneNumber(ident)) search.askDirectory();
+    const { looksNoNumbersUp } = frontEnd(this.manager.root.applicationType);
+    if (type !== 'phoneNumber') search.askDirectory();
+    else if (looksNoNumbersUp) search.takeNumberAsItIs();
+    else if (this.manager.isKVPhoneNumber(ident)) search.askDirectory();
     else search.takeNumber();
   }
 }
@@ -48,10 +53,12 @@ class Search {
   /** The directory knows no number outside the company. */
   takeNumber(): void {
     this.#takeWhatIsTold('missing');
-    if (frontEnd(this.#manager.root.applicationType).looksNoNumbersUp) {
-      this.#keep();
-      this.#end();
-    } else this.#addOtherForms();
+    this.#addOtherForms();
+  }
+
+  takeNumberAsItIs(): void {
+    this.#keep();
+    this.#end();
   }
 
   #onProfile(profile?: ContactProfile): void {
@@ -179,7 +186,12 @@ class Search {
   #step<A extends unknown[]>(run: (...args: A) => void): (...args: A) => void {
     return (...args) => {
       try {
-        run.apply(this, args);
+        const known = this.#manager.participantsInfoByPhoneNumber[this.#identity.text];
+        if (known?.type === 'SERVICE') {
+          // The server has named its conference bridges meanwhile.
+          this.#participant = known;
+          this.#end();
+        } else run.apply(this, args);
       } catch (error) {
         this.#end();
         throw error;

@@ -54,9 +54,12 @@ test('whom nobody has needed leaves the store ten minutes after the start, and c
   expect(await stored()).toEqual(['0891234567', '5001']);
 });
 
-test('a caller turns out to be a conference bridge', async () => {
+test.each([
+  ['a caller', 1],
+  ['somebody who is being looked for', 0],
+])('%s turns out to be a conference bridge', async (_name, delay) => {
   people.party('0891234567');
-  await seconds(1);
+  await seconds(delay);
   heard();
   const { systemManager } = al.root;
   const bridge = { phone: '0891234567', format: 'PHONE', name: 'Paris', language: 'fr' } as const;
@@ -64,6 +67,8 @@ test('a caller turns out to be a conference bridge', async () => {
   const told = { parameters: systemManager.systemParameters };
   systemManager.dispatch('onSystemMgr_systemParametersChange', [told]);
   expect(heard()).toEqual(['participantUpdate SERVICE']);
+  await seconds(1);
+  expect(people.party('0891234567')?.type).toBe('SERVICE');
 });
 
 test('a contact that changes in the phone is looked up again at once', async () => {

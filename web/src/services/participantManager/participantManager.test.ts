@@ -252,6 +252,22 @@ test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: o
   expect(people.getParticipantToPassA_Call({ userid: 'somebody@else' })).toBeUndefined();
 });
 
+test('a failure of whoever waits for the party to call is told as one of the call', async () => {
+  people.getParticipantToPassA_Call({ login: 'cy' }, () => {
+    throw new Error('why');
+  });
+  await seconds(1);
+  const error = { calledApi: expect.stringContaining('createAudioCall') };
+  expect(al.events().at(-1)).toMatchObject(['onParticipantMgr_ErrorOccurred', error]);
+});
+
+test('on the web a number is taken as it is, also one inside the company', async () => {
+  const web = await startSignedIn('participantManager', { frontEnd: { zukAccess: 'ui_web_mw', managersToStart: [] } });
+  const { participantManager } = web.root;
+  expect(participantManager.isKVPhoneNumber('5001')).toBe(true);
+  expect(participantManager.party('5001')).toMatchObject({ type: 'UNKNOWN', userid: '5001' });
+});
+
 test('who is removed is gone under every key, and from the store', async () => {
   for (const text of ['5001', '0891234567']) people.party(text);
   await seconds(1);

@@ -3,6 +3,7 @@ import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
+import type { Found } from './completion';
 import { isAnonymousParticipant } from './identity';
 import { type Identity, identityOf, isGuestAddress, userIdKey } from './keys';
 import { CParticipant, type ParticipantInfo } from './participant';
@@ -16,9 +17,6 @@ export interface PartyIdentity extends Pick<ParticipantInfo, 'type' | 'nickname'
   officePhone?: string;
   login?: string;
 }
-
-/** Gets nobody when no record could be made. */
-export type Found = (participant?: CParticipant) => void;
 
 /** Turning what names a party into the record that everybody shares. */
 export class Resolution extends ManagerPart<CParticipantManager> {
