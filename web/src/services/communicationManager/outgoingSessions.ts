@@ -17,17 +17,22 @@ import { linkBothWays } from './sipLink';
 /** The softphone can't end a call that it has hardly begun: milliseconds until it is told to, and told again. */
 const HANGING_UP = [150, 400];
 
+export function endNewSession(manager: CCommunicationManager, sipSessionId: string): void {
+  const hangUp = () => softphoneOf(manager)?.HangupCall(sipSessionId);
+  for (const delay of HANGING_UP) manager.later(delay, 'releaseCallInProgress', hangUp);
+}
+
 /** The softphone dials. */
 export function sessionDials(manager: CCommunicationManager, event: SessionEvent): void {
   const { sessionId: sipSessionId, requestId, oldSessionId } = event;
   // The user has hung up before the softphone began.
   if (manager.endClosing(requestId)) {
-    const hangUp = () => softphoneOf(manager)?.HangupCall(sipSessionId);
-    for (const delay of HANGING_UP) manager.later(delay, 'releaseCallInProgress', hangUp);
+    endNewSession(manager, sipSessionId);
     return;
   }
   const former = manager.getSipContext(oldSessionId);
   const record = openRecord(manager, event, 'SIP_dialingInProgress');
+  record.createdBy = requestId;
   record.sipRemotePartyNumber = partyOf(manager, event);
   if (former) prepareReplacement(manager, event, former);
   if (requestId === '' || oldSessionId) return;

@@ -11,6 +11,7 @@ import type { CConversationContext } from './context';
 import { mainDeviceState } from './devices';
 import { audioLegs } from './legs';
 import type { CLocalSIPConversationContext } from './records';
+import { linkedCall, partyOf } from './sessionRecords';
 import { hasSession, linkBothWays, livingSessions, relink } from './sipLink';
 
 /** Milliseconds after the softphone's word until the server's is looked at again. */
@@ -48,7 +49,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     }
     const session = manager.getSipContext(sipInfos.sessionId);
     if (!session) return undefined;
-    const linked = manager.conversationContexts[session.QadSessionId];
+    const linked = linkedCall(manager, session);
     if (linked) return linked;
     switch (this.#mainDevice()) {
       case 'desk phone':
@@ -106,10 +107,6 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     return { participant, isBridge: isOwn || root.systemManager.isNumberToCallIsABridgeNumber(number) };
   }
 
-  #callerOf({ user_data = '' }: SipInfos): Party {
-    return this.#partyOf(this.manager.root.participantManager.getPhoneNumberFromSipUri(user_data));
-  }
-
   // The desk phone
 
   /** The call isn't linked yet where it has no part in a conference with video: its next update does it. */
@@ -122,7 +119,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     if (isIncoming) {
       const joined =
         (qadCallId && joinedWithVideo(calls, qadCallId)) ||
-        (this.#callerOf(sipInfos).isBridge && joinedWithVideo(ownCalls));
+        (this.#partyOf(partyOf(this.manager, sipInfos)).isBridge && joinedWithVideo(ownCalls));
       if (joined) {
         carryVideo(joined, session);
         this.manager.send_onComMg_sipCallIdLinkage(joined.id);
@@ -192,7 +189,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
           manager.send_onComMg_sipCallIdLinkage(joined.id);
           return joined;
         }
-        const caller = this.#callerOf(sipInfos);
+        const caller = this.#partyOf(partyOf(this.manager, sipInfos));
         return calls.find((open) => open.state === 'RINGING_INCOMING' && isExpected(open, caller))?.context;
       }
       case 'connected': {

@@ -45,6 +45,8 @@ export class CLocalSIPConversationContext {
   /** The number of the user's manager, who was called. */
   declare initialCalled?: string;
   declare videoRequested?: 'inprogress' | 'askedFromDistant';
+  /** The request that has placed the call. */
+  declare createdBy?: string;
   /** Of the request for a video call or for more media: its failure is reported under it. */
   declare requestId?: string;
   declare firstVideoLegRemoved?: boolean;

@@ -114,22 +114,60 @@ test('messages that nobody has used close with the call', async () => {
 
 test('a call that has no id yet is remembered until it shows, and whoever names none is told so', async () => {
   const { manager, events, asked } = await startTalking();
+  const closed = (info: object) => ['onComMg_closeCommunication', { nbParticipantsLess: 0, ...info }];
   manager.releaseCall(undefined, undefined, 'r2', 'r1');
   expect([manager.isClosing('r1'), asked()]).toEqual([true, []]);
   manager.releaseCall(undefined, 'sip7', 'r3');
   manager.releaseCall('c7', 'sip8', 'r4');
   expect(asked()).toEqual(['softphone HangupCall sip7', 'softphone HangupCall sip8']);
-  events();
+  expect(events()).toEqual([
+    closed({ requestIdUsedDuringCallCreation: 'r1' }),
+    closed({ sipSessionId: 'sip7' }),
+    closed({ callId: 'c7' }),
+  ]);
   manager.releaseCall(undefined, undefined, 'r5');
   const error = { labelKey: 'GLOBAL_PARAMETER_ERROR', requestId: 'r5', calledApi: 'releaseCall' };
   expect(events()).toMatchObject([['onComMg_ErrorOccurred', error]]);
 });
 
+test('a call that the server is still placing is over for the host at once', async () => {
+  const { manager, events } = await startTalking();
+  manager.library.conversations.add('c2');
+  const context = manager.getConversationContext('c2');
+  Object.assign(context?.audioFsm ?? {}, { current: 'WaitMakeCallRinging' });
+  Object.assign(context ?? {}, { SIPSessionId: 'NotYetDefined' });
+  manager.releaseCall('c2');
+  const closed = { callId: 'c2', nbParticipantsLess: 0, sipSessionId: 'NotYetDefined' };
+  expect([events(), manager.isClosing('c2')]).toEqual([[['onComMg_closeCommunication', closed]], true]);
+});
+
+test.each(['before', 'after'])('the user hangs up %s the softphone has begun to dial', async (when) => {
+  const { manager, events, company, root } = await startTalking();
+  company.calls.act('bo', 'dropMe');
+  await seconds(1);
+  const softphone = root.startedManager('localSipManager');
+  if (when === 'after') softphone?.MakeAudioCall('sip:5002@uc.example.com', 'r1');
+  manager.releaseCall(undefined, undefined, 'r2', 'r1');
+  if (when === 'before') softphone?.MakeAudioCall('sip:5002@uc.example.com', 'r1');
+  await seconds(1);
+  expect([company.calls.callsOf('cy'), manager.sipContextsStorage, manager.postConversationContexts]).toEqual([
+    [],
+    {},
+    {},
+  ]);
+  expect(events()).toContainEqual([
+    'onComMg_closeCommunication',
+    { nbParticipantsLess: 0, requestIdUsedDuringCallCreation: 'r1' },
+  ]);
+});
+
 test('without a connection the call ends on the phone, and at the server once it is back', async () => {
-  const { manager, context, callId, company, asked } = await startTalking();
+  const { manager, context, callId, company, asked, events } = await startTalking();
   company.reachable = false;
   await seconds(1);
   asked();
+  events();
   manager.releaseCall(callId);
+  expect(events()).toEqual([['onComMg_closeCommunication', { callId, nbParticipantsLess: 0 }]]);
   expect([asked(), context.hangUpUsingTamsa]).toEqual([['softphone HangupCall sip1'], 'HangUpMustBeDone']);
 });

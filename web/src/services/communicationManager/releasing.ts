@@ -6,7 +6,9 @@ import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import { releaseDevices } from './devices';
-import { hasSession } from './sipLink';
+import { endNewSession } from './outgoingSessions';
+import { softphoneOf } from './sessionRecords';
+import { hasSession, livingSessions } from './sipLink';
 
 /** Milliseconds until messages that nobody has used are closed after the audio. */
 const BEFORE_MESSAGES = 500;
@@ -42,7 +44,10 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     } else if (requestIdUsedDuringCallCreation) {
       const created = requestIdUsedDuringCallCreation;
       manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, undefined, created);
-      manager.markAsClosing(created);
+      // The softphone may just have begun it, and the host not heard of that yet.
+      const session = livingSessions(manager).find(({ createdBy }) => createdBy === created);
+      if (session) endNewSession(manager, session.SIPSessionId);
+      else manager.markAsClosing(created);
     } else manager.refuse('GLOBAL_PARAMETER_ERROR', 'releaseCall() : neither a call nor a session is named !');
     return false;
   }
@@ -80,7 +85,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   }
 
   #hangUp(sipSessionId: string | undefined): void {
-    if (sipSessionId) this.manager.root.startedManager('localSipManager')?.HangupCall(sipSessionId);
+    if (sipSessionId) softphoneOf(this.manager)?.HangupCall(sipSessionId);
   }
 
   /** Nothing worth keeping is in the messages of most calls. */
@@ -103,7 +108,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     const held = context.sipSessionInHold_CaseOfPyxConfWithQUIBEL;
     const isHost = manager.isQUIBEL_ModeCurrentlyUsed(id) && localParticipantCapabilities.ableToDropAllParticipants;
     if (!isHost || !held || manager.getSipContext(held)?.state !== 'SIP_held') return false;
-    manager.root.startedManager('localSipManager')?.transferConferenceCall(SIPSessionId as string, held);
+    softphoneOf(manager)?.transferConferenceCall(SIPSessionId as string, held);
     return true;
   }
 
@@ -117,8 +122,8 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     if (manager.root.connectManager.isQadConnected()) return;
     // Nobody will tell that it has ended.
     context.hangUpUsingTamsa = 'HangUpMustBeDone';
+    Object.assign(mediasStatus, { audio: false, video: false });
     if (mediasStatus.im) {
-      Object.assign(mediasStatus, { audio: false, video: false });
       context.announceMedia();
       manager.sendOnUpdateCommunication(id, 'Idle');
     } else manager.sendOnCloseCommunicationEvent(id, 0);
@@ -135,7 +140,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   }
 
   #isRegistered(): boolean {
-    return this.manager.root.startedManager('localSipManager')?.getSIPRegistrationStatus() === 'connect';
+    return softphoneOf(this.manager)?.getSIPRegistrationStatus() === 'connect';
   }
 
   // At the exchange

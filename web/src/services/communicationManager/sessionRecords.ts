@@ -56,7 +56,7 @@ export function hasVideo(
 }
 
 /** The other party's number, or his SIP address where he is outside the company. */
-export function partyOf({ root }: CCommunicationManager, { user_data = '', requestId }: SessionEvent): string {
+export function partyOf({ root }: CCommunicationManager, { user_data = '', requestId }: SipInfos): string {
   return root.participantManager.getPhoneNumberFromSipUri(user_data, requestId);
 }
 

@@ -13,6 +13,7 @@ import type { CConversationContext } from './context';
 import { messageLeaders, uuidLeg } from './legs';
 import { pretendLegDropped } from './pretendedMessages';
 import type { CLocalSIPConversationContext } from './records';
+import { softphoneOf } from './sessionRecords';
 import { hasSession, livingSessions, relink, unlinkForHost } from './sipLink';
 
 /** Finding out which session of the softphone carries which server call: both know the call's SIP UUID. */
@@ -73,11 +74,11 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
   /** Its messages go on. */
   #endFormer({ id, conversation, mediasStatus }: CConversationContext): void {
     const { manager } = this;
-    const { library, me, root } = manager;
+    const { library, me } = manager;
     logger.info(this.logCategory, `The call ${id} has got another id`);
     if (mediasStatus.im) {
       const leg = conversation?.call.getMyId('audio');
-      const { localDeviceNumber } = root.startedManager('localSipManager') ?? {};
+      const { localDeviceNumber } = softphoneOf(manager) ?? {};
       if (conversation && leg) pretendLegDropped(manager, conversation.call, leg, localDeviceNumber);
       return;
     }
@@ -115,7 +116,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     const { me, root } = manager;
     for (const id of Object.keys(manager.sipContextsStorage)) {
       logger.info(this.logCategory, `drop is done using Local Stack SIP for sipSessionId=${id}`);
-      root.startedManager('localSipManager')?.HangupCall(id);
+      softphoneOf(manager)?.HangupCall(id);
     }
     for (const { id, conversation, mediasStatus } of Object.values(manager.conversationContexts)) {
       if (!conversation || !mediasStatus.presentation || !manager.amIaLeader(id)) continue;
@@ -128,7 +129,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
   @operation({ answer: false })
   isThereConferenceJoinedOnSIP_VIDEO_SpecificDevice(): boolean {
     const { manager } = this;
-    if (!manager.root.startedManager('localSipManager')?.localDeviceNumber.includes(VIDEO_DEVICE)) return false;
+    if (!softphoneOf(manager)?.localDeviceNumber.includes(VIDEO_DEVICE)) return false;
     return Object.values(manager.conversationContexts).some(
       ({ conversation, joinConfWithVideoCapabilityForPyxUser, SIPSessionId }) =>
         joinConfWithVideoCapabilityForPyxUser &&
