@@ -115,8 +115,13 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     return !!(leg.type === 'appshare_viewer' ? call.getMyLeg('im') : leg)?.isleader;
   }
 
+  /** The members without the signed-in user. */
+  getOtherMembers(): CUser[] {
+    return Object.values(this.members.users).filter(({ userid }) => !this.#isOwn(userid));
+  }
+
   getNumberOfMembersExceptMe(): number {
-    return Object.keys(this.members.users).filter((userid) => !this.#isOwn(userid)).length;
+    return this.getOtherMembers().length;
   }
 
   getNumberOfMembers(): number {

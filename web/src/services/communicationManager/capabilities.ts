@@ -50,14 +50,6 @@ export class Capabilities extends Flags {
     this.updated = true;
   }
 
-  raise(...flags: CapabilityFlag[]): void {
-    for (const flag of flags) this.write(flag, true);
-  }
-
-  lower(...flags: CapabilityFlag[]): void {
-    for (const flag of flags) this.write(flag, false);
-  }
-
   /** Without the host hearing of it by itself. */
   force(value: boolean, ...flags: CapabilityFlag[]): void {
     for (const flag of flags) this[flag] = value;

@@ -188,6 +188,13 @@ export class CConversationContext extends CUnsubscribeAll {
     this.event_onComMg_newCommunication_AlreadySent = true;
   }
 
+  /** Tells the host what the user can do. */
+  announceCapabilities(tag = '', capabilities = this.localParticipantCapabilities.snapshot()): void {
+    const info = { callId: this.id, capabilities };
+    const name = 'onComMg_localParticipantCapabilities';
+    this.manager.announce(name, [info], () => eventLine(`${name}${tag}`, info));
+  }
+
   /** Whether the user has placed the call. Nobody knows while he has no audio in it. */
   @operation()
   isLocalUserTheCaller(): boolean | undefined {

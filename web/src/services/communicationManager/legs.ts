@@ -37,6 +37,11 @@ export function isService({ type, wuz_type }: CCallLeg): boolean {
   return type === 'audio' && wuz_type === ' SERVICE';
 }
 
+/** Such a call can't be put aside. */
+export function hasService({ legs }: CCall): boolean {
+  return Object.values(legs).some(isService);
+}
+
 /** Whoever is on it doesn't show who he is. */
 export function isAnonymous(leg: CCallLeg): boolean {
   return leg.private === true || leg['jeb.anonymous'] === true;
