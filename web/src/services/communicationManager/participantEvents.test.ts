@@ -117,7 +117,7 @@ test.each([
   });
   expect(names.join(' ')).toBe(expected);
   const capabilities = told.find(([, info]) => info['requestId'] && info['capabilities'])?.[1]['capabilities'];
-  expect(capabilities).toMatchObject({ ableToDrop: true, ableToHold: false, ableToManageMeetingRecording: false });
+  expect(capabilities).toMatchObject({ ableToDrop: true, ableToHold: !!type, ableToManageMeetingRecording: false });
   expect(Object.keys(capabilities ?? {})).toHaveLength(22);
   expect(context()?.IMSessionCreatedEventToBeSent).toBeUndefined();
 });
