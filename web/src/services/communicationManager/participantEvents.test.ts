@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import type { CUser } from '../../infrastructure/contacts';
 import type { CCommunicationManager } from '.';
 
 const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];
@@ -86,6 +87,17 @@ test('a favourite keeps his name', async () => {
   await add(BO, 'audio', { displayname: 'Boss' });
   const newParticipantInfo = expect.objectContaining({ isFavourite: true, nickname: 'Bo Ek' });
   expect(heard()).toMatchObject([['addParticipant', { newParticipantInfo }]]);
+});
+
+test('a new picture of somebody is shown in the call', async () => {
+  const { add, events, manager } = await start();
+  await add(AL);
+  await add(BO, 'audio', { private: 'true' });
+  events();
+  manager.updateAvatar({ userid: BO, avatar: '/photos/new' } as CUser, 'c1');
+  const participantInfo = expect.objectContaining({ userid: BO, imgSrc: expect.stringContaining('/photos/new') });
+  const info = { callId: 'c1', participantInfo, isAnonymous: true };
+  expect(events()).toContainEqual(['onComMg_updateParticipantInfo', info]);
 });
 
 test('the owner of a conference who comes back finds everybody there', async () => {
