@@ -10,8 +10,8 @@ import type { CCommunicationManager } from '.';
 import type { AudioState } from './audioMachine';
 import type { CConversationContext } from './context';
 import type { InvitationCapabilities, ShownParticipant } from './events';
-import { audioLegs, isAnonymous } from './legs';
-import { isSameId } from './me';
+import { isAnonymous } from './legs';
+import { audioLegsOf } from './parties';
 import { showServerlessCall } from './serverlessCalls';
 import { hasSession } from './sipLink';
 
@@ -35,8 +35,7 @@ export class Notices extends ManagerPart<CCommunicationManager> {
   @operation('callId', 'callerUserId', 'forceRefresh')
   openCallToastNotification(callId: string, callerUserId: string | undefined, forceRefresh?: boolean): void {
     const { manager } = this;
-    const context = manager.getConversationContext(callId);
-    if (!context) throw new Error(`There is no communication ${callId}`);
+    const context = manager.needConversationContext(callId);
     context.mediasStatus.audio = true;
     if (manager.getSipContext(context.SIPSessionId)?.videoActivated) context.mediasStatus.video = true;
 
@@ -92,9 +91,7 @@ export class Notices extends ManagerPart<CCommunicationManager> {
     manager.send_onComMg_sipCallIdLinkage(callId);
 
     const session = manager.getSipContext(comContext.SIPSessionId);
-    const hiddenLegs = audioLegs(call).filter(isAnonymous);
-    const isHidden = (party: Party) =>
-      hiddenLegs.some(({ userid }) => isSameId(userid, party?.userid) || isSameId(userid, party?.phoneNumber));
+    const isHidden = (party: Party) => !!party && audioLegsOf(call, party).some(isAnonymous);
     const show = (party: Party, hides: boolean): ShownParticipant | undefined => {
       const json = participantManager.serializeParticipant(party);
       return json && hides ? { ...json, isAnonymous: true } : json;
@@ -107,15 +104,9 @@ export class Notices extends ManagerPart<CCommunicationManager> {
     const capabilities = this.#capabilities(comContext, call, caller?.type === 'USER' && !hidesCaller);
     const callerInfo = show(caller, hidesCaller);
     const initialCalled = this.#initialCalled(comContext, call, session?.initialCalled);
-    if (manager.isRCCActivated) {
-      const isRedirected = call['jeb.cause'] === 'REDIRECTED';
-      if (isRedirected) this.#keepOffers(capabilities, comContext);
-      const isNews = isAnotherOffer(capabilities, comContext.previousCapabilitiesIntoMediaInvitation, isRedirected);
-      if (!isNews && !forceRefresh) {
-        logger.debug(this.logCategory, `The notice of ${callId} is shown as it is`);
-        return;
-      }
-      comContext.previousCapabilitiesIntoMediaInvitation = deepCopy(capabilities);
+    if (manager.isRCCActivated && !this.#noteOffer(capabilities, comContext, call, forceRefresh)) {
+      logger.debug(this.logCategory, `The host shows the notice of ${callId} as it is`);
+      return;
     }
     const { SIPSessionId: sipSessionId, gsmId } = comContext;
     const cause = call['jeb.cause'] || undefined;
@@ -167,15 +158,25 @@ export class Notices extends ManagerPart<CCommunicationManager> {
     return root.participantManager.serializeParticipant(root.participantManager.party(number));
   }
 
+  /** Notes what the host shows of the user's ways to take the call. False when it shows just that already. */
+  #noteOffer(offer: InvitationCapabilities, context: CConversationContext, call: CCall, isForced?: boolean): boolean {
+    const isRedirected = call['jeb.cause'] === 'REDIRECTED';
+    if (isRedirected) this.#keepOffers(offer, context);
+    const isNews = isAnotherOffer(offer, context.previousCapabilitiesIntoMediaInvitation, isRedirected);
+    if (!isNews && !isForced) return false;
+    context.previousCapabilitiesIntoMediaInvitation = deepCopy(offer);
+    return true;
+  }
+
   /** A call that was redirected can go on to wherever it doesn't ring yet, and what was offered before stays. */
-  #keepOffers(capabilities: InvitationCapabilities, context: CConversationContext): void {
-    const { previousCapabilitiesIntoMediaInvitation: previous, mapOfDevicesStates } = context;
+  #keepOffers(offer: InvitationCapabilities, context: CConversationContext): void {
+    const { previousCapabilitiesIntoMediaInvitation: before, mapOfDevicesStates } = context;
     const { devices = [], colleague_number: colleague } = this.manager.me.local;
     const free = devices.filter(({ id, state }) => state === 'IN_SERVICE' && mapOfDevicesStates[id] !== RINGS_THERE);
-    capabilities.devicesInService = free.map(({ id, type, subType }) => ({ id, type, subType }));
-    if (colleague) capabilities.devicesInService.push({ id: colleague, type: 'COLLEAGUE' });
+    offer.devicesInService = free.map(({ id, type, subType }) => ({ id, type, subType }));
+    if (colleague) offer.devicesInService.push({ id: colleague, type: 'COLLEAGUE' });
     for (const way of ['ableToDivert_to_VoiceMail', 'ableToDivert_to_Device', 'ableToDrop'] as const) {
-      capabilities[way] ||= previous[way] === true;
+      offer[way] ||= before[way] === true;
     }
   }
 

@@ -33,14 +33,14 @@ export function forgetParty(context: CConversationContext, party: Party): void {
   }
 }
 
-function audioLegOf(call: CCall, party: Party): CCallLeg | undefined {
+export function audioLegsOf(call: CCall, party: Party): CCallLeg[] {
   const ids = idsOf(party);
-  return audioLegs(call).find(({ userid }) => ids.some((id) => isSameId(id, userid)));
+  return audioLegs(call).filter(({ userid }) => ids.some((id) => isSameId(id, userid)));
 }
 
 /** Whether the host has to hide who he is. */
 export function isHidden(call: CCall, party: Party): boolean {
-  const leg = audioLegOf(call, party);
+  const [leg] = audioLegsOf(call, party);
   return !!leg && isAnonymous(leg);
 }
 
@@ -59,7 +59,7 @@ export function takeDetails(
   const { userid, phoneNumber, nickname: known } = participant;
   const member = members.getUser(userid) ?? members.getUser(phoneNumber);
   if (!member || participant.isFavourite || manager.me.is(userid)) return participant;
-  const leg = audioLegOf(call, participant);
+  const [leg] = audioLegsOf(call, participant);
   const news: ParticipantInfo = { userid };
   const { alias, avatar } = member;
   if (alias && !alias.includes(FORWARDED)) news.nickname = alias;
