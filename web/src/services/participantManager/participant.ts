@@ -210,7 +210,7 @@ export class CParticipant implements Details {
 
   /** Takes a description over. What it doesn't say of numbers, names and presence is cleared. */
   setParticipant(info: ParticipantInfo | undefined): void {
-    if (info) fill(this, info, COPIED);
+    if (info) fill(this, { ...info, isFavourite: !!info.isFavourite }, COPIED);
     else logger.error(CParticipant.keeper.logCategory, "Can't set a participant without information");
   }
 

@@ -141,6 +141,33 @@ test.each<[name: string, asked: PartyIdentity, expected: Partial<CParticipant>, 
   expect(heard()).toEqual(events);
 });
 
+test('the host hears once of whoever is described, with all that is known of him', () => {
+  const numbers = { canonicalNumber: '+1', companyMobile: '+2' };
+  const names = { userid: 'ann@x.org', email: 'Ann@x.org', login: 'ann', type: 'SERVICE', jobTitle: '' };
+  const json = people.serializeParticipant({
+    ...names,
+    ...numbers,
+    imgSrc: '/a',
+    basicPresence: 'x|busy',
+    userNote: 'hi',
+  });
+  expect(json).toEqual({
+    ...numbers,
+    ...names,
+    jobTitle: undefined,
+    imgSrc: 'https://uc.example.com/a',
+    isFavourite: false,
+    presence: 'busy',
+    imCapabilities: { imQOR: false },
+    emailList: [{ email: 'Ann@x.org', type: 'business' }],
+    phoneNumberList: [{ number: '+1', type: 'business', main: true }],
+    mobileNumberList: [{ number: '+2', type: 'business' }],
+    sharingCapability: false,
+  });
+  people.serializeParticipant({ phoneNumber: '1', userid: 'ann@x.org' });
+  expect([people.serializeParticipant({}), heard()]).toEqual([undefined, [['participantAdd', 'ann@x.org', 'SERVICE']]]);
+});
+
 test('nothing is left for another user, and everything comes back with the first', async () => {
   for (const text of ['5001', '0891234567', 'Zoe@x.temp', 'sip:1@other.example.com']) people.party(text);
   await seconds(1);
