@@ -104,6 +104,7 @@ test('whoever is known by two numbers is one party: the favourite, or the one kn
   delete people.additionalNumbers[MOBILE];
   await meet(MOBILE);
   expect(people.party(MOBILE)).toBe(party);
+  expect(people.participantsInfoByPhoneNumber[MOBILE]).toBeUndefined();
   expect(keysChanged()).toMatchObject([{ phoneNumber: HOME, oldPhoneNumber: MOBILE, oldUserid: MOBILE }]);
   const { buddies } = people.library;
   buddies.addUsers([{ userid: MOBILE, alias: 'Z', type: 'phone' }]);

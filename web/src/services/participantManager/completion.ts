@@ -34,6 +34,8 @@ class Search {
   readonly #manager: CParticipantManager;
   readonly #identity: Identity;
   #participant: CParticipant;
+  /** He is among those who are known. */
+  #isStored = false;
   #found: Found | undefined;
 
   constructor(manager: CParticipantManager, identity: Identity, found: Found | undefined) {
@@ -176,6 +178,17 @@ class Search {
   #store(): void {
     this.#manager.updateIMCapabilities(this.#participant);
     this.#participant = this.#manager.storeLocalInformation(this.#participant);
+    this.#isStored = true;
+  }
+
+  /**
+   * Who has taken the party's place since the last answer: the same person as the address book has him, or a conference
+   * bridge that the server has named. What is still learnt here must not bring the party back.
+   */
+  #successor(): CParticipant | undefined {
+    const known = this.#manager.getInfoParticipant(this.#identity.text);
+    if (known === this.#participant || this.#participant.isFavourite) return undefined;
+    return this.#isStored || known?.type === 'SERVICE' ? known : undefined;
   }
 
   #announce(): void {
@@ -186,10 +199,9 @@ class Search {
   #step<A extends unknown[]>(run: (...args: A) => void): (...args: A) => void {
     return (...args) => {
       try {
-        const known = this.#manager.participantsInfoByPhoneNumber[this.#identity.text];
-        if (known?.type === 'SERVICE') {
-          // The server has named its conference bridges meanwhile.
-          this.#participant = known;
+        const successor = this.#successor();
+        if (successor) {
+          this.#participant = successor;
           this.#end();
         } else run.apply(this, args);
       } catch (error) {
