@@ -1,3 +1,4 @@
+import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 
@@ -5,15 +6,17 @@ import type { CCommunicationManager } from '.';
 export class CallbackRequests extends ManagerPart<CCommunicationManager> {
   override start(): void {
     const { manager } = this;
-    manager.hear(
-      manager.library.jebEvents,
-      'onEventSummaryUpdated',
-      (_missed, _voice, callbacks, _fax, _wait, isResync) => this.#take(callbacks, isResync),
-    );
+    const { jebEvents } = manager.library;
+    const update = () => {
+      if (manager.me.isPyx) manager.getCallbackRequests();
+    };
+    manager.hear(manager.root.connectManager, 'onConnectionMgr_ConnectSuccess', update);
+    manager.hear(jebEvents, 'onEventSummaryUpdated', (_missed, _voice, count, _fax, _wait, isResynchronization) => {
+      if (count >= 0 && !isResynchronization) update();
+    });
   }
 
   /** Brings them up to date, and tells the host what has changed. */
+  @operation({ names: ['requestId'], makesRequestId: true })
   getCallbackRequests(_requestId?: string): void {}
-
-  #take(_count: number, _isResynchronization: boolean): void {}
 }

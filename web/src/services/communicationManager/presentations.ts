@@ -1,8 +1,11 @@
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { CBADParameterError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { PresentationInfo } from '../standIns';
 import type { CCommunicationManager } from '.';
+import type { CConversationContext } from './context';
+import { replaceHiddenLeg } from './hiddenLeg';
 
 /** Presentations and meetings, as far as they are a matter of their communications. */
 export class Presentations extends ManagerPart<CCommunicationManager> {
@@ -10,7 +13,7 @@ export class Presentations extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const { root } = manager;
     manager.hear(root.startedManager('meetingManager'), 'onMeetingMgr_meetingStatusChanged', ({ state, callId }) => {
-      if (state === 'expired' && callId) this.#expire(callId);
+      if (state === 'expired') this.#expire(callId);
     });
     const presentations = root.startedManager('presentationManager');
     manager.hear(presentations, 'onPresentationMgr_presentationStarted', (info) => this.#begin(info));
@@ -28,11 +31,43 @@ export class Presentations extends ManagerPart<CCommunicationManager> {
     context.presentationInfo = jsonPresentationStarted;
   }
 
-  #expire(_callId: string): void {}
+  /** Nobody can be called into a meeting that is over. */
+  #expire(callId: string | undefined): void {
+    const context = this.manager.getConversationContext(callId);
+    context?.localParticipantCapabilities.force(false, 'ableToMakeAudioEscalation');
+    context?.announceCapabilities();
+  }
 
-  #begin(_info: PresentationInfo): void {}
+  #begin(info: PresentationInfo): void {
+    const { manager } = this;
+    const context = this.#contextOf(info.callId);
+    if (!context) return;
+    context.mediasStatus.presentation = true;
+    context.presentationInfo = info;
+    context.announceMedia();
+    // Whoever is shown something takes part in the messages.
+    if (!context.mediasStatus.im && !replaceHiddenLeg(context)) manager.joinIMSession(context.id);
+  }
 
-  #end(_callId: string): void {}
+  #end(callId: string): void {
+    const context = this.#contextOf(callId);
+    if (!context) return;
+    context.mediasStatus.presentation = false;
+    context.presentationInfo = undefined;
+    context.announceMedia();
+  }
 
-  #turn(_info: PresentationInfo): void {}
+  #turn(info: PresentationInfo): void {
+    const context = this.#contextOf(info.callId);
+    if (context) context.presentationInfo = info;
+  }
+
+  #contextOf(callId: string | undefined): CConversationContext | undefined {
+    const context = this.manager.getConversationContext(callId);
+    if (context) return context;
+    const label = callId ? undefined : 'MISSING_CALLID_PARAMETER';
+    const comment = `There is no communication ${callId} to present something in`;
+    this.manager.note(CBADParameterError.getNewInstance(), { label, comment, callId });
+    return undefined;
+  }
 }
