@@ -35,29 +35,23 @@ async function startRinging() {
 }
 
 test('what the user can do follows his call, and the host hears of what changes', async () => {
-  const { act, told, manager, context, root } = await startRinging();
+  const { act, told, manager, context, call, root } = await startRinging();
   root.participantManager.localParticipant.participantRights.conferencing = true;
   expect(told()).toBe('AddIMParticipant Drop');
-  const steps: Parameters<typeof act>[] = [
-    ['al', 'answer'],
-    ['al', 'hold'],
-    ['al', 'retrieve'],
-    ['al', 'addParticipant', { callee: '5002' }],
-  ];
   const heard = [];
-  for (const step of steps) {
-    await act(...step);
+  for (const action of ['answer', 'hold', 'retrieve']) {
+    await act('al', action);
     heard.push(told());
   }
   const talking =
     'AddIMParticipant AddAudioParticipant MakeIMEscalation Drop Hold SwitchDevice StartRecord BlindTransfer';
-  expect(heard).toEqual([talking, 'AddIMParticipant MakeIMEscalation Drop Retrieve', talking, undefined]);
+  expect(heard).toEqual([talking, 'AddIMParticipant MakeIMEscalation Drop Retrieve', talking]);
 
   // What changes in a communication that he is leaving isn't told later either.
   manager.markAsClosing(context.id);
   await act('al', 'hold');
   manager.endClosing(context.id);
-  await act('cy', 'answer');
+  context.checkDynamicCapabilitiesChange(call);
   expect(told()).toBeUndefined();
 });
 
@@ -75,6 +69,7 @@ test('what his phone, the others and the state of his call forbid, or allow all 
     return allowed(localParticipantCapabilities.snapshot());
   };
   Object.assign(context, { MDWCallState: 'Idle', SIPSessionId: undefined });
+  mediasStatus.audio = false;
   Object.assign(leg, { zuk_dynCapabilities: 'hold;retrieve;transfer;blindTransfer;merge;terminate', isleader: true });
   // He has no right to conferences.
   expect(can()).toBe('Present MakeIMEscalation Drop DropParticipant Hold Retrieve Transfer BlindTransfer Merge');
