@@ -84,9 +84,10 @@ function addStatusOnceKnown(context: CConversationContext, phoneNumber: string):
   const { participantManager } = context.manager.root;
   const event = 'onParticipantMgr_participantUpdate';
   const take = ({ participant }: { participant: Party | undefined }) => {
+    if (!participant || participant.type === 'PENDING') return;
     // It may be another number of somebody whose main one is told.
     const { phoneNumber: number = phoneNumber } = participantManager.getInfoParticipant(phoneNumber) ?? {};
-    if (!participant || participant.type === 'PENDING' || participant.phoneNumber !== number) return;
+    if (participant.phoneNumber !== number) return;
     context.addNewParticipantStatus(participant);
     participantManager.unsubscribe(event, id);
   };
@@ -147,8 +148,8 @@ function tellStatus(context: CConversationContext, userid: string, status: Parti
   if (status.imLeg) status.imPresence = 'online';
   else if (!isFavourite || !basicPresence) status.imPresence = undefined;
   else status.imPresence = basicPresence.includes('offline') ? 'offline' : 'online';
-  const statusInformation = context.serializeParticipantStatus(userid);
   const json = participantManager.serializeParticipant(participant);
+  const statusInformation = context.serializeParticipantStatus(userid);
   manager.announce('onComMg_participantStatus', [{ callId: id, participant: json, statusInformation }]);
   // It is told once.
   if (status.isAudioDroppedOnError) forgetFailure(status);
