@@ -81,6 +81,8 @@ export interface FrontEnd {
   readonly dialsFromChosenDevice?: true;
   /** The host hears that messages are open once it has heard that the user is among those who write. */
   readonly opensMessagesWithUser?: true;
+  /** The host hears that a call is dialled, and only then that it rings. */
+  readonly tellsOfDialedCalls?: true;
   /** The host hears of a communication before it has heard of anybody in it. */
   readonly showsEmptyCommunications?: true;
   /** Its host can tell at once which sessions the softphone still has. */
@@ -132,6 +134,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     checksSessions: true,
     showsSoftphoneCalls: true,
     dialsFromChosenDevice: true,
+    tellsOfDialedCalls: true,
   },
   ui_ipad: {
     ...COMMON,
@@ -214,6 +217,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     showsSoftphoneCalls: true,
     callsByReference: true,
     dialsFromChosenDevice: true,
+    tellsOfDialedCalls: true,
   },
   ui_TEMPLATE: {
     ...COMMON,
@@ -221,6 +225,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     erasesCookies: 'browser',
     applicationName: 'QOR_WEBSDK',
     startPage: 'ignored',
+    tellsOfDialedCalls: true,
   },
   ui_test: {
     ...COMMON,

@@ -1,10 +1,25 @@
+import { AUTOMATIC_ANSWER } from './answering';
 import type { CConversationContext } from './context';
+import { ringsOnMainDevice } from './devices';
+import { softphoneOf } from './sessionRecords';
 import { SIP_NOT_YET_DEFINED } from './sipLink';
 
+/*
+ * The user has asked for a call, and the server first calls himself for it: on the phone's own softphone, or for a
+ * conference on his main device. He is spared the answering.
+ */
+
+/** Answers the session that has been found for the call, where it is the server's. Otherwise the host hears of it. */
+export function meetSession(context: CConversationContext, sipSessionId: string): void {
+  const { id, manager, audioFsmPreviousState } = context;
+  const isRinging = manager.getSipContext(sipSessionId)?.state === 'SIP_incoming';
+  if (isRinging && audioFsmPreviousState === 'WaitMakeCallRinging') acceptCallBack(context, sipSessionId, 'server');
+  else manager.send_onComMg_sipCallIdLinkage(id);
+}
+
 /**
- * The user has asked for a call, and the server first calls the phone's own softphone for it: that call is answered for
- * him. Its session then counts no more, unless the user comes into a conference or adds audio with it. `toldBy` is who has
- * shown that it is such a call: the server's update, or the softphone's ringing.
+ * The session then counts no more, unless the user comes into a conference or adds audio with it. `toldBy` is who has shown
+ * that it is the server's: an update of the call, or the softphone's ringing.
  */
 export function acceptCallBack(
   context: CConversationContext,
@@ -12,19 +27,21 @@ export function acceptCallBack(
   toldBy: 'server' | 'softphone',
 ): void {
   const { id, manager } = context;
-  manager.root.startedManager('localSipManager')?.AcceptCall(sipSessionId);
-  const tellCalling = () => {
-    if (context.MDWCallState === 'DialingDone') manager.sendOnUpdateCommunication(id, 'Calling');
-  };
+  softphoneOf(manager)?.AcceptCall(sipSessionId);
   if (toldBy === 'server') {
     manager.closeCallToastNotification('', sipSessionId);
-    tellCalling();
+    tellCalling(context);
     letGo(context, sipSessionId);
     return;
   }
   if (letGo(context, sipSessionId)) context.sipContextExcluded[sipSessionId] = true;
   if (context.MDWCallState === 'Dialing') manager.sendOnUpdateCommunication(id, 'DialingDone');
-  tellCalling();
+  tellCalling(context);
+}
+
+/** The host has been told that the call is dialled: now it rings. */
+export function tellCalling({ id, manager, MDWCallState }: CConversationContext): void {
+  if (MDWCallState === 'DialingDone') manager.sendOnUpdateCommunication(id, 'Calling');
 }
 
 /** False when the call keeps the session. */
@@ -35,5 +52,15 @@ function letGo(context: CConversationContext, sipSessionId: string): boolean {
   }
   context.SIPSessionId = SIP_NOT_YET_DEFINED;
   delete context.manager.sipContextsStorage[sipSessionId];
+  return true;
+}
+
+/** Has the server answer on the main device, once. False when it doesn't ring there for a conference. */
+export function answerOnMainDevice(context: CConversationContext): boolean {
+  const { id, manager, conversation } = context;
+  if (context.automaticAnwserCallForJoinConfRequestIsOnGoing) return false;
+  if (!conversation?.call.bix_conference || !ringsOnMainDevice(context)) return false;
+  manager.rcc_takeCall({ callId: id, deviceId: manager.me.local.mainDevice }, AUTOMATIC_ANSWER);
+  context.automaticAnwserCallForJoinConfRequestIsOnGoing = true;
   return true;
 }

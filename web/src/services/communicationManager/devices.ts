@@ -1,4 +1,5 @@
 import type { CCall, CCallLeg } from '../../infrastructure/conversation';
+import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import type { CallState } from './events';
 
@@ -44,4 +45,18 @@ export function releaseDevices({ mapOfDevicesStates }: CConversationContext, whi
 export function mainDeviceState({ mapOfDevicesStates, manager }: CConversationContext): string | undefined {
   const state = mapOfDevicesStates[manager.me.local.mainDevice];
   return state === 'RELEASING' ? undefined : state;
+}
+
+/** The user has his calls sent elsewhere than to the phone's softphone. */
+export function isRoutedPastSoftphone({ me, root }: CCommunicationManager): boolean {
+  const number = root.startedManager('localSipManager')?.localDeviceNumber;
+  return !!number && me.local.isSelectedByCurrentRoutingProfile(number) === false;
+}
+
+/** The call rings on a PYX user's main device, and he has his calls sent to his desk phone or to a number of his own. */
+export function ringsOnMainDevice(context: CConversationContext): boolean {
+  const { me, root } = context.manager;
+  if (!me.isPyx || mainDeviceState(context) !== 'RINGING_INCOMING') return false;
+  const routing = root.startedManager('routingManager');
+  return !!(routing?.isDeskPhoneRoutingModeSelected() || routing?.isNomadicGsmRoutingModeSelected());
 }

@@ -1,5 +1,6 @@
 import type { CCall, CCallLeg } from '../../infrastructure/conversation';
 import type { CConversationContext } from './context';
+import { isSameId } from './me';
 
 /*
  * Reading a call's legs. The user's own one of a type is `call.getMyId(type)`. A leg that an update drops is among the legs
@@ -15,12 +16,13 @@ export const LegCode = {
   connected: 203,
 } as const;
 
-export function codeOf({ statuscode }: CCallLeg): number {
-  return Number(statuscode);
+/** A dropped leg has gone, whatever its code. */
+export function codeOf(leg: CCallLeg): number {
+  return leg.isDisconnected() ? LegCode.gone : Number(leg.statuscode);
 }
 
 export function isGone(leg: CCallLeg): boolean {
-  return codeOf(leg) === LegCode.gone || leg.isDisconnected();
+  return codeOf(leg) === LegCode.gone;
 }
 
 export function audioLegs(call: CCall): CCallLeg[] {
@@ -30,6 +32,11 @@ export function audioLegs(call: CCall): CCallLeg[] {
 /** Those who lead the messages. */
 export function messageLeaders(call: CCall): CCallLeg[] {
   return Object.values(call.legs).filter(({ type, isleader }) => type === 'im' && isleader);
+}
+
+/** Whether somebody has audio in the call: a user id, or the number of somebody outside. */
+export function hasAudio(call: CCall, userid: string | undefined): boolean {
+  return audioLegs(call).some((leg) => isSameId(leg.userid, userid));
 }
 
 /** A voice mail, an attendant or a bridge, and nobody who speaks. */

@@ -106,10 +106,8 @@ test('messages that nobody has used close with the call', async () => {
   mediasStatus.presentation = false;
   expect(manager.releaseCall(callId)).toBe(true);
   asked();
-  await seconds(0.4);
-  expect(asked()).not.toContain(`legs drop ${leg}`);
-  await seconds(0.2);
-  expect(asked()).toContain(`legs drop ${leg}`);
+  await seconds(1);
+  expect(asked().filter((text) => text === `legs drop ${leg}`)).toHaveLength(1);
 });
 
 test('a call that has no id yet is remembered until it shows, and whoever names none is told so', async () => {

@@ -9,6 +9,7 @@ import { releaseDevices } from './devices';
 import { endNewSession } from './outgoingSessions';
 import { softphoneOf } from './sessionRecords';
 import { hasSession, livingSessions } from './sipLink';
+import { closeUnusedMessages } from './unusedMessages';
 
 /** Milliseconds until messages that nobody has used are closed after the audio. */
 const BEFORE_MESSAGES = 500;
@@ -64,7 +65,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
       manager.sendOnCloseCommunicationEvent(callId, 0);
       return false;
     }
-    const closesMessages = this.#closeUnusedMessages(context);
+    const closesMessages = closeUnusedMessages(context, BEFORE_MESSAGES);
     const ended = hasSession(context) ? context.SIPSessionId : sipSessionId;
     if (hasSession(context)) {
       if (this.#leaveConference(context)) return false;
@@ -86,18 +87,6 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
 
   #hangUp(sipSessionId: string | undefined): void {
     if (sipSessionId) softphoneOf(this.manager)?.HangupCall(sipSessionId);
-  }
-
-  /** Nothing worth keeping is in the messages of most calls. */
-  #closeUnusedMessages({ id, manager, mediasStatus, conversation }: CConversationContext): boolean {
-    if (!mediasStatus.im || frontEnd(manager.root.applicationType).keepsEmptyMessages) return false;
-    if (!conversation || mediasStatus.presentation || mediasStatus.sharing) return false;
-    const { IMs, documents } = conversation;
-    if (IMs.IMs.some(({ message }) => message) || Object.values(documents.docs).some(({ original }) => original)) {
-      return false;
-    }
-    manager.later(BEFORE_MESSAGES, 'closeIMSession', () => manager.closeIMSession(id));
-    return true;
   }
 
   // On the phone

@@ -32,6 +32,16 @@ export function softphoneSession(context: Linked): string | undefined {
   return hasSession(context) && !SIPSessionId?.startsWith(VIRTUAL_SIP_SESSION) ? SIPSessionId : undefined;
 }
 
+/** The session that carries the call: the one that it has, or one that is found now. */
+export function findSession({ id, manager }: CConversationContext): string | undefined {
+  return manager.root.isApplicationWithStackSip() ? manager.associateConvContextWithSipContext(id) : undefined;
+}
+
+/** Looks for a session where the call has none. Gives it when it is found. */
+export function findMissingSession(context: CConversationContext): string | undefined {
+  return hasSession(context) ? undefined : findSession(context);
+}
+
 /** Links the call to a session, and leaves the session's record as it is. The host hears of a new link again. */
 export function relink(context: CConversationContext, sipSessionId: string): void {
   if (context.SIPSessionId === sipSessionId) return;
