@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PhoneContact } from '../../../../dev/addressBook';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { logIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { RecordingHost } from '../../../../dev/testing';
 import type { ParticipantInfo } from './participant';
 
@@ -33,6 +33,8 @@ async function startWith(...contacts: PhoneContact[]) {
     });
   return {
     contacts,
+    host,
+    root,
     people,
     company,
     /** Looks for a party, and gives him as he is known in the end. */
@@ -115,6 +117,27 @@ test('whoever is known by two numbers is one party: the favourite, or the one kn
   for (const number of [HOME, MOBILE])
     expect(people.party(number)).toMatchObject({ type: 'SPEED_DIAL', userid: MOBILE });
   expect(keysChanged()).toEqual([]);
+});
+
+test('after a sign-in the known are looked up one after the other, and a caller before them', async () => {
+  const { host, root, people, meet, searches, names } = await startWith();
+  const numbers = ['0891', '0892', '0893'];
+  for (const number of numbers) await meet(number);
+  root.connectManager.logout();
+  await seconds(TEN_MINUTES);
+  host.contacts = undefined;
+  searches();
+  await logIn(root);
+  // The phone doesn't answer.
+  expect(searches()).toEqual(['0891']);
+  names();
+  host.contacts = [contact('1', 'Ann', { home: '0892' }), contact('2', 'Zoe', { home: '0893' })];
+  people.serializeParticipant(people.party('0893'));
+  await seconds(1);
+  expect([searches(), names()]).toEqual([['0893'], ['Zoe']]);
+  await seconds(10);
+  expect([searches(), names()]).toEqual([['0892'], []]);
+  expect(people.serializeParticipant(people.party('0892'), true)?.firstName).toBe('Ann');
 });
 
 test("the desktop's contacts are looked through by every key, and the host hears what has changed", async () => {

@@ -2,6 +2,7 @@ import { frontEnd } from '../../infrastructure/frontEnds';
 import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
+import { Backlog } from '../backlog';
 import { desktopContacts } from '../hostServices';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
@@ -17,45 +18,71 @@ const DESKTOP_DELAY = 5;
 
 /** Looking people up in the device's address book, now and then. What it answers goes out as an event. */
 export class AddressBook extends ManagerPart<CParticipantManager> {
-  /** Looks somebody up whom the address book hasn't been asked for lately. */
+  readonly #unhurried = new Backlog<CParticipant>(this.manager, (participant, done) => {
+    // He may have called meanwhile.
+    if (this.#isDue(participant)) this.#lookUp(participant, false, done);
+    else done();
+  });
+
+  override forgetUser(): void {
+    this.#unhurried.clear();
+  }
+
+  /** Looks somebody up whom the address book hasn't been asked for lately: at once where the host is to hear of it. */
   @operation('participant', 'sendUpdateEvent')
   updateNativeUserOfParticipant(participant: CParticipant | undefined, sendUpdateEvent: boolean): void {
     if (!participant) {
       logger.warn(this.logCategory, 'updateNativeUserOfParticipant without participant');
       return;
     }
+    if (!this.#isDue(participant)) return;
+    if (sendUpdateEvent) this.#lookUp(participant, true);
+    else this.#unhurried.add(participant);
+  }
+
+  #isDue(participant: CParticipant): boolean {
     const { type, canonicalNumber } = participant;
     const isNobodyYet = type === 'PENDING' || type === 'GUEST_USER' || isAnonymousParticipant(participant);
     const key = keyOf(participant);
     if (isNobodyYet || !canonicalNumber || !key) {
       logger.debug(this.logCategory, () => `The address book isn't asked for ${key}, ${type}, ${canonicalNumber}`);
-      return;
+      return false;
     }
-    let contact = this.getValidOrEmptyNativeUserOfParticipant(participant);
-    if (!contact) {
-      contact = new CNativeUser(key, 'EMPTY');
-      contact.updateTime = 0;
-      this.manager.nativeUsersByParticipantId[key] = contact;
+    const contact = this.getValidOrEmptyNativeUserOfParticipant(participant);
+    return !contact || contact.updateTime + LIFETIME < Date.now();
+  }
+
+  #lookUp(participant: CParticipant, sendUpdateEvent: boolean, done?: () => void): void {
+    const key = keyOf(participant);
+    if (key && !this.getValidOrEmptyNativeUserOfParticipant(participant)) {
+      this.manager.nativeUsersByParticipantId[key] = new CNativeUser(key, 'EMPTY');
     }
-    if (contact.updateTime + LIFETIME >= Date.now()) return;
-    if (!contact.updateTime) contact.setUpdateTime();
     const requestId = `QOR_MDW_updateNativeUserOfParticipant_${freshTime()}`;
-    this.searchAddressBook(participant, sendUpdateEvent, requestId);
+    this.searchAddressBook(participant, sendUpdateEvent, requestId, done);
   }
 
   /** Looks somebody up at once, in the address book that this device has. */
-  searchAddressBook(participant: CParticipant, sendUpdateEvent: boolean, requestId: string): void {
+  searchAddressBook(participant: CParticipant, sendUpdateEvent: boolean, requestId: string, done = () => {}): void {
     const { manager } = this;
     const { addressBook } = frontEnd(manager.root.applicationType);
-    if (addressBook === 'phone') manager.updatePhoneUserOfParticipant(participant, sendUpdateEvent, requestId);
-    if (addressBook !== 'desktop' || !desktopContacts()) return;
-    const search = () => manager.searchOutlookUserOfParticipant(participant, sendUpdateEvent, requestId);
-    setTimeout(manager.library.user.whileCurrent(search), DESKTOP_DELAY);
+    if (addressBook === 'phone') manager.updatePhoneUserOfParticipant(participant, sendUpdateEvent, requestId, done);
+    else if (addressBook === 'desktop' && desktopContacts()) {
+      const search = () => {
+        manager.searchOutlookUserOfParticipant(participant, sendUpdateEvent, requestId);
+        done();
+      };
+      setTimeout(manager.library.user.whileCurrent(search), DESKTOP_DELAY);
+    } else done();
   }
 
   /** Tries one after the other what may name him in the phone's address book. When nothing does, nobody hears of it. */
   @operation('participant', 'sendUpdateEvent', 'requestId')
-  updatePhoneUserOfParticipant(participant: CParticipant, sendUpdateEvent: boolean, requestId: string): void {
+  updatePhoneUserOfParticipant(
+    participant: CParticipant,
+    sendUpdateEvent: boolean,
+    requestId: string,
+    done = () => {},
+  ): void {
     const { manager } = this;
     const { id, phoneNumber, userid } = participant;
     logger.info(this.logCategory, () => `The phone's address book is asked for ${JSON.stringify(participant)}`);
@@ -67,8 +94,10 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
     const texts = Object.entries({ ref_ById: id, ref_ByPhoneNumber: phoneNumber, ref_ByUserid: userid });
     const searchNext = () => {
       const [tag, nameOrNumberOrEmail] = texts.shift() ?? [];
-      if (!tag) logger.info(this.logCategory, `The address book doesn't know ${id || phoneNumber || userid}`);
-      else if (!nameOrNumberOrEmail) searchNext();
+      if (!tag) {
+        logger.info(this.logCategory, `The address book doesn't know ${id || phoneNumber || userid}`);
+        done();
+      } else if (!nameOrNumberOrEmail) searchNext();
       else search.searchNativeContactsByNumberOrByEmail({ nameOrNumberOrEmail, max_result: 1 }, tag, take);
     };
     const take = continued(this, ([nativeUser]: CNativeUser[]) => {
@@ -76,6 +105,7 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
       else {
         const found = { nativeUser, participant, requestId, sendUpdateEvent };
         manager.announce('onParticipantMgr_nativeUserUpdate', [found]);
+        done();
       }
     });
     searchNext();

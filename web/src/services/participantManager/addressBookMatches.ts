@@ -1,5 +1,6 @@
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { Backlog } from '../backlog';
 import { ManagerPart } from '../managerParts';
 import { askDialable, isSameNumber } from '../numbers';
 import type { CParticipantManager } from '.';
@@ -10,15 +11,19 @@ import { userIdKey } from './keys';
 import { CNativeUser, type NativeNumber } from './nativeUser';
 import type { CParticipant, ParticipantInfo } from './participant';
 
+/** A number of somebody's contact, beside the one under which he is kept. */
+interface FurtherNumber {
+  readonly contact: CNativeUser;
+  readonly entry: NativeNumber;
+  readonly phoneNumber: string;
+}
+
 /** Taking in what the address book has answered: which contact is whose, and who is found by a contact's other numbers. */
 export class AddressBookMatches extends ManagerPart<CParticipantManager> {
   /** By the contact's id in the address book, under which keys he has been filed. Others may have taken his place there. */
   readonly #places = new Map<string, Set<string>>();
-  /**
-   * The numbers whose dialled form isn't known yet. They are asked one at a time: after a sign-in there are hundreds, and a
-   * call needs the same service.
-   */
-  readonly #numbers: { contact: CNativeUser; entry: NativeNumber; phoneNumber: string }[] = [];
+  /** The numbers whose dialled form isn't known yet. */
+  readonly #numbers = new Backlog<FurtherNumber>(this.manager, (number, done) => this.#addAlias(number, done));
 
   constructor(manager: CParticipantManager) {
     super(manager);
@@ -34,7 +39,7 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
 
   override forgetUser(): void {
     this.#places.clear();
-    this.#numbers.length = 0;
+    this.#numbers.clear();
   }
 
   /** Whoever else has this very contact. */
@@ -162,20 +167,15 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
         logger.debug(this.logCategory, `addNativePhoneNumberInAdditionalNumbers: ${text}`);
         continue;
       }
-      this.#numbers.push({ contact, entry, phoneNumber });
-      if (this.#numbers.length === 1) this.#askNext();
+      this.#numbers.add({ contact, entry, phoneNumber });
     }
     if (userid) for (const address of addressesOf(contact)) manager.additionalFederatedIM[address] = userid;
   }
 
-  #askNext(): void {
-    const [asked] = this.#numbers;
-    if (!asked) return;
-    const { contact, entry, phoneNumber } = asked;
+  #addAlias({ contact, entry, phoneNumber }: FurtherNumber, done: () => void): void {
     const { manager } = this;
     askDialable(manager, entry.number, (dialableNumber) => {
-      this.#numbers.shift();
-      this.#askNext();
+      done();
       const isStillHis = manager.nativeUsersByParticipantId[contact.participantId ?? ''] === contact;
       if (!dialableNumber || !isStillHis) return;
       if (dialableNumber === phoneNumber || manager.additionalNumbers[dialableNumber]) return;
