@@ -5,7 +5,7 @@ import type { NumberAnswer } from './hostServices';
 import type { AnyManager } from './managerParts';
 import type { CNativeInterface } from './nativeInterface';
 
-/** Gets the number's other form, or nothing when there is none, and the reason where one is given. */
+/** Gets the number's other form: an empty one when it has none. When it can't be told, nothing, and the reason where one is given. */
 export type Converted = (number?: string, error?: ServiceError) => void;
 
 /** Asks for the form in which a number is dialled. The answer comes later, and only to the user who is signed in now. */
@@ -36,7 +36,7 @@ function ask(
       const reason = error ? `: ${JSON.stringify(error)}` : ` while asking ${form} Number for ${number}`;
       logger.warn(manager.logCategory, `${form} Number error${reason}`);
     }
-    step(isConverted ? converted : undefined, error as ServiceError | undefined);
+    step(result === 'success' ? (converted ?? '') : undefined, error as ServiceError | undefined);
   };
   const answer = manager.library.user.whileCurrent(continued(manager, answered));
   const numbering = manager.root.startedManager('nativeInterface');

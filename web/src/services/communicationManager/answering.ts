@@ -3,6 +3,7 @@ import { continued, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
+import { needCallRef } from './requests';
 
 /** Under this request id a failure is only logged: nobody has asked. */
 export const AUTOMATIC_ANSWER = 'INTERNAL_REQUEST_AUTOANSWERCALL';
@@ -17,14 +18,7 @@ export class Answering extends ManagerPart<CCommunicationManager> {
     const missing = 'rcc_takeCall() API called without';
     if (!callId) this.manager.refuse('MISSING_CALLID_PARAMETER', `${missing} callId parameter !`);
     if (!deviceId) this.manager.refuse('MISSING_DEVICEID_PARAMETER', `${missing} deviceId parameter !`);
-    const callRef = manager.getMyWuzAudioCallRef(callId);
-    if (!callRef) {
-      logger.warn(
-        this.logCategory,
-        `The call ${callId} can't be answered : the exchange has no call of the user's in it`,
-      );
-      return;
-    }
+    const callRef = needCallRef(manager, callId);
     const comment = 'rcc_takeCall() : An error occured during the request !';
     const logged = continued(this, (error?: ServiceError) => {
       if (error) logger.warn(this.logCategory, `${comment} ${error.resultCode} ${error.comment}`);

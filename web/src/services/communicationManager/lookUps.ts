@@ -1,4 +1,5 @@
 import type { CUser } from '../../infrastructure/contacts';
+import type { CCallLeg } from '../../infrastructure/conversation';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import type { Value } from '../../infrastructure/server';
@@ -45,10 +46,15 @@ export class LookUps extends ManagerPart<CCommunicationManager> {
     return Object.keys(this.manager.sipContextsStorage).length;
   }
 
+  /** The user's audio in a call: its `device_id` is the device that he is on. */
+  myAudio(callId: string | undefined): CCallLeg | undefined {
+    return this.manager.library.conversations.getCall(callId)?.getMyId('audio');
+  }
+
   /** What the web services call the user's part of a call. */
   @operation('callId')
   getMyWuzAudioCallRef(callId: string | undefined): string | undefined {
-    return this.manager.library.conversations.getCall(callId)?.getMyId('audio')?.wuz_call_ref;
+    return this.myAudio(callId)?.wuz_call_ref;
   }
 
   /** Whether the user leads a communication. */

@@ -1,3 +1,4 @@
+import type { CUser } from '../../infrastructure/contacts';
 import type { CCall, CCallLeg, CConversation } from '../../infrastructure/conversation';
 import { logger } from '../../infrastructure/logging';
 import type { CParticipant, ParticipantInfo } from '../participantManager';
@@ -31,6 +32,23 @@ export function forgetParty(context: CConversationContext, party: Party): void {
     delete context.eventParticipantAddedAlreadySent[id];
     delete context.participantsStatus[id];
   }
+}
+
+/**
+ * Finds a member by his user id, also where the conversation has him under his number or SIP address. With `byAnyId` also
+ * where it has him under another user id of his.
+ */
+export function findMember(
+  { root }: CCommunicationManager,
+  { members }: CConversation,
+  userid: string | undefined,
+  byAnyId = false,
+): CUser | undefined {
+  const isHe = ({ userid: id = '' }: CUser) => {
+    const isNumber = !id.includes('@') || id.includes('sip:');
+    return (isNumber || byAnyId) && isSameId(root.participantManager.party(id)?.userid, userid);
+  };
+  return members.getUser(userid) ?? Object.values(members.users).find(isHe);
 }
 
 export function audioLegsOf(call: CCall, party: Party): CCallLeg[] {
