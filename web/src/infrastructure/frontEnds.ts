@@ -93,6 +93,11 @@ export interface FrontEnd {
   readonly keepsEmptyMessages?: true;
   /** Its user is in the messages of the communications that he owns as soon as he signs in. */
   readonly rejoinsOwnMessages?: true;
+  /**
+   * It knows of communications what the session server tells: after a break the user's own audio has to be told again too,
+   * and nobody reads what was written before.
+   */
+  readonly trustsServerOnly?: true;
   /** The rules by which the session server dials are loaded at the start. */
   readonly loadsDialingRules?: true;
   /** Seconds between two requests that hold the web-service session open. */
@@ -179,6 +184,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     showsSoftphoneCalls: true,
     showsEmptyCommunications: true,
     keepsEmptyMessages: true,
+    trustsServerOnly: true,
     rejoinsOwnMessages: true,
     loadsDialingRules: true,
   },

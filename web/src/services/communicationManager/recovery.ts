@@ -1,17 +1,183 @@
+import { CConversation } from '../../infrastructure/conversation';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { logger } from '../../infrastructure/logging';
+import { continued } from '../../infrastructure/operation';
+import { Undertaking } from '../../infrastructure/undertaking';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
+import type { CConversationContext } from './context';
+import { pretendLegDropped } from './pretendedMessages';
+import { showEnd } from './releasing';
 
-/** Lives through breaks of the connection, and puts right what has changed meanwhile. */
+const NEEDED = ['nativeInterface', 'localSipManager'];
+const RINGING = ['IncomingRingInProgress', 'SipRinging', 'IncomingRing'];
+
+/** A call that the user has, as the telephone exchange tells of it. */
+interface LivingCall {
+  readonly callRef?: string;
+  readonly legs?: readonly { readonly media?: string; readonly state?: string }[];
+}
+
+/**
+ * Lives through breaks of the connection. At a break everything is marked, and at the next success whatever the session
+ * server hasn't told again has ended. The user's own audio may go on without it: the exchange is asked for that.
+ */
 export class Recovery extends ManagerPart<CCommunicationManager> {
+  /** Another one begins with each break, and with each success. */
+  readonly #connection = new Undertaking();
+
   override start(): void {
-    const { manager } = this;
-    manager.followConnection(
-      () => {
-        manager.reportReady(true);
-        manager.QADConnectionHasBeenDone = true;
-      },
-      () => manager.reportReady(false),
+    this.manager.followConnection(
+      (_success, isFirst) => this.#resume(isFirst),
+      ({ cause }) => this.#interrupt(cause),
       { report: 'event' },
     );
+  }
+
+  /** As they are now: what is done for one may end others. */
+  get #contexts(): CConversationContext[] {
+    return Object.values(this.manager.conversationContexts);
+  }
+
+  /** Its page has no other source than the session server. */
+  get #trustsServerOnly(): boolean {
+    return frontEnd(this.manager.root.applicationType).trustsServerOnly === true;
+  }
+
+  // The break
+
+  #interrupt(cause: string): void {
+    const { manager } = this;
+    this.#connection.begin();
+    manager.reportReady(false);
+    // Without the web services alone the event pipe lives on, and nothing will be told again.
+    const isPipeAlive = cause === 'ZUK_BREAKDOWN';
+    const isPipeBroken = cause === 'QAD_BREAKDOWN';
+    if (!isPipeAlive) {
+      for (const { id, audioFsm, SIPSessionId } of this.#contexts) {
+        if (RINGING.includes(audioFsm.current) && !SIPSessionId) manager.endOwnAudio(id);
+      }
+    }
+    for (const context of this.#contexts) {
+      if (!manager.isQUIBEL_ModeCurrentlyUsed(context.id)) context.tag = 'disconnected';
+      if (isPipeBroken && context.hangUpUsingTamsa === 'hangUpShouldBeDone') showEnd(context);
+      if (!isPipeAlive) this.#mark(context);
+    }
+    if (isPipeBroken) this.#endOldMessages();
+  }
+
+  #mark({ id, conversation, mediasStatus }: CConversationContext): void {
+    if (!conversation) return;
+    const { manager } = this;
+    const { documents, call } = conversation;
+    if (mediasStatus.presentation) documents.presentationWasOnBeforeDisconnection = true;
+    const isOnComputer = manager.isQUIBEL_ModeCurrentlyUsed(id);
+    const keepsOwnAudio = !this.#trustsServerOnly || !mediasStatus.audio;
+    for (const leg of Object.values(call.legs)) {
+      const goesOn = leg.type === 'audio' && (isOnComputer || (keepsOwnAudio && manager.me.is(leg.userid)));
+      if (!goesOn) leg.isTaggedAsLivingCaseOfDisconnection = true;
+    }
+  }
+
+  /** Older servers take whoever they lose out of the messages. */
+  #endOldMessages(): void {
+    const { manager } = this;
+    const { server, zukProtocol } = manager.library;
+    if (zukProtocol.isVersionIsSuperiorOrEqualsToVersion8() !== false) return;
+    const number = manager.root.startedManager('localSipManager')?.localDeviceNumber;
+    for (const { id, mediasStatus, conversation } of this.#contexts) {
+      if (!mediasStatus.im || !conversation) continue;
+      const leg = conversation.call.getMyId('im');
+      if (!mediasStatus.audio) server.forceSimulateOnEndConversationForDefenseCases(id);
+      else if (leg) pretendLegDropped(manager, conversation.call, leg, number);
+    }
+  }
+
+  // The next success
+
+  #resume(isFirst: boolean): void {
+    const { manager } = this;
+    const { root, library } = manager;
+    this.#connection.begin();
+    root.systemManager.areMandatoriesManagersCreated('communicationManager', NEEDED);
+    manager.reportReady(true);
+    manager.QADConnectionHasBeenDone = true;
+    const compare = this.#connection.whileCurrent((calls: unknown) => this.#compare(calls, isFirst));
+    library.zukProtocol.getTelephonicState(continued(this, compare));
+
+    for (const { id, hangUpUsingTamsa } of this.#contexts) {
+      if (hangUpUsingTamsa === 'HangUpMustBeDone') manager.releaseCall(id);
+    }
+    for (const context of this.#contexts) {
+      context.hangUpUsingTamsa = 'none';
+      this.#forget(context);
+    }
+    if (this.#trustsServerOnly) {
+      if (!isFirst) for (const { conversation } of this.#contexts) conversation?.documents.refresh();
+    } else if (isFirst) for (const context of this.#contexts) this.#loadMessages(context);
+  }
+
+  /** Whatever is still marked the server hasn't told again. */
+  #forget(context: CConversationContext): void {
+    const { id, manager, conversation } = context;
+    if (!conversation) return;
+    const { call, documents } = conversation;
+    const forgotten = Object.values(call.legs).filter((leg) => leg.isTaggedAsLivingCaseOfDisconnection);
+    for (const leg of forgotten) pretendLegDropped(manager, call, leg);
+    if (documents.presentationWasOnBeforeDisconnection) {
+      documents.presentationWasOnBeforeDisconnection = false;
+      manager.library.server.forceSimulateEndPresentation(id);
+    }
+    // Nobody will tell of its end.
+    if (forgotten.length) conversation.closePendingConversation();
+  }
+
+  /** Messages that were written before the middleware ran. */
+  #loadMessages({ id, mediasStatus, conversation }: CConversationContext): void {
+    if (!mediasStatus.im || !conversation || conversation.IMs.IMs.length) return;
+    const { manager } = this;
+    const { conversations, server } = manager.library;
+    const tell = continued(this, (messages: CConversation['IMs']['IMs'] = []) => {
+      for (const message of messages) manager.send_onIM(id, message);
+    });
+    conversations.getReplayId(id, ({ replayId }) => {
+      if (replayId) new CConversation(server, replayId, undefined, true).loadHistory(tell);
+    });
+  }
+
+  // What the exchange says
+
+  #compare(calls: unknown, isFirst: boolean): void {
+    if (!Array.isArray(calls)) {
+      logger.warn(this.logCategory, 'Nobody knows which calls live: all stay until the next connection');
+      return;
+    }
+    for (const context of this.#contexts) if (context.tag === 'disconnected') this.#endUnlessAlive(context, calls);
+    for (const context of this.#contexts) {
+      context.tag = 'connected';
+      const { call, documents } = context.conversation ?? {};
+      if (!isFirst) documents?.refresh();
+      else if (call?.legCount) context.checkDynamicCapabilitiesChange(call, call.legs);
+      for (const { media, state } of this.#livingCallOf(context, calls)?.legs ?? []) {
+        // Each leads from the other state only.
+        if (media === 'AUDIO' && state === 'HELD') context.audioFsm.ev_putOnHold();
+        if (media === 'AUDIO' && state === 'ACTIVE') context.audioFsm.ev_retrieve();
+      }
+    }
+  }
+
+  #livingCallOf({ id }: CConversationContext, calls: readonly LivingCall[]): LivingCall | undefined {
+    const callRef = this.manager.getMyWuzAudioCallRef(id);
+    return callRef ? calls.find((call) => call.callRef === callRef) : undefined;
+  }
+
+  #endUnlessAlive(context: CConversationContext, calls: readonly LivingCall[]): void {
+    const { id, manager, conversation, SIPSessionId } = context;
+    const leg = conversation?.call.getMyId('audio');
+    // The exchange may know it under a reference that hasn't been told.
+    const isUnknown = leg && !leg.wuz_call_ref;
+    if (isUnknown || this.#livingCallOf(context, calls)) return;
+    if (manager.getSipContext(SIPSessionId)) manager.releaseCall(undefined, SIPSessionId);
+    manager.endOwnAudio(id);
   }
 }

@@ -18,6 +18,24 @@ const AGAIN = [100, 250, 500];
 /** Milliseconds for the server to end a call by itself that its exchange doesn't know any more. */
 const GRACE = 1800;
 
+/**
+ * The user has hung up, and the server can neither hear nor tell of it: the host is told at once, and the server at the next
+ * connection.
+ */
+export function showEnd(context: CConversationContext): void {
+  const { id, manager, mediasStatus } = context;
+  context.hangUpUsingTamsa = 'HangUpMustBeDone';
+  Object.assign(mediasStatus, { audio: false, video: false });
+  if (mediasStatus.im) {
+    context.announceMedia();
+    manager.sendOnUpdateCommunication(id, 'Idle');
+    return;
+  }
+  manager.sendOnCloseCommunicationEvent(id, 0);
+  // Until the server has heard of it, it tells of a call that the host takes to be over.
+  context.MDWCallState = 'Idle';
+}
+
 /** Hanging up. */
 export class Releasing extends ManagerPart<CCommunicationManager> {
   /**
@@ -102,20 +120,14 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   }
 
   #endSession(context: CConversationContext): void {
-    const { id, manager, SIPSessionId, mediasStatus } = context;
+    const { id, manager, SIPSessionId } = context;
     // The softphone may answer at once.
     context.SIPSessionId = undefined;
     context.hangUpUsingTamsa = 'hangUpShouldBeDone';
     this.#hangUp(SIPSessionId);
     if (!this.#isRegistered()) manager.sendOnUpdateCommunication(id, context.MDWCallState);
     if (manager.root.connectManager.isQadConnected()) return;
-    // Nobody will tell that it has ended.
-    context.hangUpUsingTamsa = 'HangUpMustBeDone';
-    Object.assign(mediasStatus, { audio: false, video: false });
-    if (mediasStatus.im) {
-      context.announceMedia();
-      manager.sendOnUpdateCommunication(id, 'Idle');
-    } else manager.sendOnCloseCommunicationEvent(id, 0);
+    showEnd(context);
   }
 
   #endWithoutSession(context: CConversationContext, sipSessionId: string | undefined): void {

@@ -1,0 +1,194 @@
+import { expect, test, vi } from 'vitest';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { Refusal } from '../../../../dev/server/webServices';
+import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
+import { CIM } from '../../infrastructure/im';
+import { el } from '../../infrastructure/xmlWriter';
+import type { CCommunicationManager } from '.';
+
+const AL = 'al@example.com';
+const BO = 'bo@example.com';
+
+/** What the host has heard of calls, messages and people, in short. */
+function heard({ events }: SignedIn): string[] {
+  return events().flatMap(([name, info]) => {
+    const { callState, imDatas, removedParticipant } = Object(info);
+    const short = name.replace(/.*_/, '');
+    if (/Capabilities|offlineImCount|participantStatus|updateMedia|communicationInfo/.test(short)) return [];
+    return [short, callState, imDatas?.message, removedParticipant?.userid].filter(Boolean).join(' ');
+  });
+}
+
+/** The connection breaks, something happens just before that or later, and it comes back. Gives what the host hears. */
+async function breakOff(phone: SignedIn, step = () => {}, before = () => {}): Promise<string[]> {
+  const { company } = phone;
+  heard(phone);
+  company.reachable = false;
+  before();
+  company.session.pipe?.cut();
+  await seconds(1);
+  step();
+  await seconds(5);
+  const told = [...heard(phone), 'back'];
+  company.reachable = true;
+  await seconds(60);
+  return [...told, ...heard(phone)];
+}
+
+/** "al", whom "bo" calls on his softphone, or at his desk only. */
+async function startRinging(place: 'softphone' | 'desk' = 'softphone') {
+  const phone = await startWithSoftphone('communicationManager');
+  const { root, softphone, company } = phone;
+  const manager = root.communicationManager as CCommunicationManager;
+  if (place === 'softphone') plugIn(softphone, company, 'al');
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  const [context] = Object.values(manager.conversationContexts);
+  if (!context) throw new Error('Nobody has called');
+  return {
+    ...phone,
+    manager,
+    context,
+    phone,
+    async answer() {
+      root.startedManager('localSipManager')?.AcceptCall('sip1');
+      await seconds(1);
+    },
+    /** "bo" hangs up, and the softphone doesn't hear of it. */
+    hangUpUnheard() {
+      softphone.play = () => {};
+      company.calls.act('bo', 'dropMe');
+    },
+  };
+}
+
+test('a call goes on through a break of the connection, and ends when it has ended meanwhile', async () => {
+  const { phone, answer, hangUpUnheard, manager, context, softphone } = await startRinging();
+  await answer();
+  expect(await breakOff(phone)).toEqual(['back']);
+  expect([context.tag, context.audioFsm.current, context.SIPSessionId]).toEqual(['connected', 'Conversation', 'sip1']);
+  expect(await breakOff(phone, hangUpUnheard)).toEqual([
+    'back',
+    `removeParticipant ${BO}`,
+    'closeInvitation',
+    'sipCallIdLinkage',
+    'updateCallMediaState Idle',
+    'closeCommunication',
+  ]);
+  expect(softphone.commands().at(-1)).toEqual(['HangupCall', 'sip1']);
+  expect([manager.conversationContexts, manager.library.conversations.conversations]).toEqual([{}, {}]);
+});
+
+test('a call that only the server lets ring ends with the connection, and comes again after it', async () => {
+  const { phone } = await startRinging('desk');
+  const again = ['newCommunication', 'addParticipant', 'addParticipant'];
+  expect(await breakOff(phone)).toEqual(['closeInvitation', 'closeCommunication', 'back', ...again]);
+});
+
+test('without the web services alone nothing ends, and nothing is told again', async () => {
+  const { phone, manager, company, context } = await startRinging('desk');
+  heard(phone);
+  company.web.loseSessions();
+  await seconds(300);
+  expect([heard(phone), Object.values(manager.conversationContexts), context.tag]).toEqual([
+    [],
+    [context],
+    'connected',
+  ]);
+});
+
+test.each(['as the connection breaks', 'during the break'])(
+  'whoever hangs up %s has done so, and the server hears of it later',
+  async (when) => {
+    const { phone, answer, manager, context, company, softphone } = await startRinging();
+    await answer();
+    const hangUp = () => {
+      // The softphone has no connection either.
+      vi.spyOn(company.calls, 'act').mockReturnValueOnce({});
+      manager.releaseCall(context.id, 'sip1');
+      softphone.end('sip1');
+    };
+    const told = await (when === 'during the break' ? breakOff(phone, hangUp) : breakOff(phone, undefined, hangUp));
+    expect(told.slice(0, 2)).toEqual(['closeCommunication', 'back']);
+    expect(told).not.toContain('updateCallMediaState Conversation');
+    expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
+  },
+);
+
+test('a call stays while nobody says which ones live, and is on hold as the exchange says', async () => {
+  const { phone, answer, hangUpUnheard, manager, context, company } = await startRinging();
+  await answer();
+  const { web } = company;
+  web.soap('ZukTelephony', 'getTelephonicState', () => new Refusal('ERROR_SERVICE', 'Busy'));
+  expect(await breakOff(phone, hangUpUnheard)).toEqual(['back', `removeParticipant ${BO}`]);
+  expect([context.tag, context.audioFsm.current]).toEqual(['disconnected', 'Conversation']);
+  const say = (state: string) =>
+    web.soap('ZukTelephony', 'getTelephonicState', () => {
+      const callRef = el('callRef', manager.getMyWuzAudioCallRef(context.id));
+      return [el('call', [callRef, el('leg', { media: 'AUDIO', state })])];
+    });
+  say('HELD');
+  expect(await breakOff(phone)).toEqual(['back', 'updateCallMediaState Hold']);
+  say('ACTIVE');
+  expect(await breakOff(phone)).toEqual(['back', 'updateCallMediaState Conversation']);
+});
+
+/** "al" and "bo" write to each other in "c1". */
+async function startWriting() {
+  const phone = await startSignedIn('communicationManager');
+  const { conversations } = phone.company;
+  const manager = phone.root.communicationManager as CCommunicationManager;
+  conversations.change(() => {
+    const chat = conversations.begin(AL, 'c1');
+    for (const userid of [AL, BO]) conversations.addLeg(chat, { type: 'im', userid, creator: AL, state: 'ACTIVE' });
+  });
+  await seconds(1);
+  return { phone, manager };
+}
+
+test('messages go on as the server tells, and a presentation that it does not tell of has ended', async () => {
+  const { phone, manager } = await startWriting();
+  const { conversations } = manager.library;
+  Object.assign(manager.conversationContexts['c1']?.mediasStatus ?? {}, { presentation: true });
+  const pages: unknown[] = [];
+  conversations.getConversation('c1')?.documents.subscribe(undefined, 'onPageChange', (page) => pages.push(page));
+  expect([await breakOff(phone), pages]).toEqual([['back'], [undefined]]);
+  const end = () =>
+    phone.company.conversations.change(() => {
+      for (const leg of phone.company.conversations.all.get('c1')?.legs ?? []) leg.state = 'GONE';
+    });
+  const ended = ['closeCommunication', `removeParticipant ${BO}`, 'closeInvitation', 'closeCommunication'];
+  expect(await breakOff(phone, end)).toEqual(['back', ...ended]);
+  expect([manager.conversationContexts, conversations.conversations]).toEqual([{}, {}]);
+});
+
+test('on a web page the session server alone says what goes on', async () => {
+  const phone = await startSignedIn('communicationManager');
+  const { company, root } = phone;
+  Object.assign(root, { applicationType: 'ui_web' });
+  company.web.soap('ZukTelephony', 'getTelephonicState', () => new Refusal('ERROR_SERVICE', 'Busy'));
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  company.calls.act('al', 'answer');
+  await seconds(1);
+  const told = await breakOff(phone, () => company.calls.act('bo', 'dropMe'));
+  expect(told).toContain('updateCallMediaState Idle');
+  expect((root.communicationManager as CCommunicationManager).conversationContexts).toEqual({});
+});
+
+test('older servers end the messages of whoever they lose', async () => {
+  const { phone, manager } = await startWriting();
+  vi.spyOn(manager.library.zukProtocol, 'isVersionIsSuperiorOrEqualsToVersion8').mockReturnValue(false);
+  expect((await breakOff(phone)).slice(0, 3)).toEqual(['closeInvitation', 'closeCommunication', 'back']);
+});
+
+test('a phone that joins later shows what was written before', async () => {
+  const { company, root } = await startSignedIn('communicationManager');
+  await startSignedIn({ company, login: 'bo' });
+  const chat = root.participantManager.library.conversations.add();
+  chat.IMs.send(Object.assign(new CIM(), { message: 'Hello', to: BO }));
+  chat.IMs.send(Object.assign(new CIM(), { message: 'Bye' }));
+  await seconds(2);
+  const second = await startSignedIn('communicationManager', { company });
+  expect(heard(second).slice(-2)).toEqual(['IM Hello', 'IM Bye']);
+});
