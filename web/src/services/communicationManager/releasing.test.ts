@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { seconds } from '../../../../dev/middlewareTesting';
+import { expect, test, vi } from 'vitest';
+import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { place, pyxCompany } from '../../../../dev/routing';
 import { Company } from '../../../../dev/server/company';
 import type { Conversation } from '../../../../dev/server/conversations';
@@ -108,6 +108,20 @@ test('messages that nobody has used close with the call', async () => {
   asked();
   await seconds(1);
   expect(asked().filter((text) => text === `legs drop ${leg}`)).toHaveLength(1);
+});
+
+test('at a desk phone of its own kind a call is known by the reference of the exchange', async () => {
+  const frontEnd = { zukAccess: 'ui_entry', managersToStart: [] };
+  const { root, company, events } = await startSignedIn('communicationManager', { company: pyxCompany(), frontEnd });
+  const manager = root.communicationManager as CCommunicationManager;
+  vi.spyOn(manager.library.zukProtocol, 'isKVserverVersionSuperiorOrEqualToVersion11').mockReturnValue(false);
+  company.calls.act('al', 'makeCall', { deviceId: '5000', callee: '5001' });
+  await seconds(1);
+  events();
+  manager.releaseCall(company.calls.callsOf('al')[0]?.callRef);
+  expect(events()).toEqual([]);
+  await seconds(1);
+  expect(company.calls.callsOf('al')).toEqual([]);
 });
 
 test('a call that has no id yet is remembered until it shows, and whoever names none is told so', async () => {
