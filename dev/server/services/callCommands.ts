@@ -8,15 +8,12 @@ export function serveCallCommands({ session, people, conversations, calls }: Com
     const { request = '', callid = '', leglist, target = '', buddyid, privs, override_phone = '' } = fields;
     const me = people.userIdOf(login);
     const conversation = request === 'add' ? conversations.begin(me, callid) : conversations.all.get(callid);
-    if (!conversation) {
-      session.pushTo(login, 'HandleError', 'invalid_callid', 'control_call', `callid=${callid}`);
-      return;
-    }
     const wanted = splitList(leglist);
-    const legs = conversation.legs.filter(({ id }) => wanted.includes(id));
-    if (legs.length < wanted.length) {
+    const legs = conversation?.legs.filter(({ id }) => wanted.includes(id)) ?? [];
+    if (!conversation || legs.length < wanted.length) {
       session.pushTo(login, 'HandleError', 481, 'control_call', `callid=${callid}`, `leglist=${leglist}`);
     }
+    if (!conversation) return;
     conversations.change(() => {
       if (request === 'add') {
         if (!conversation.of('audio').length) calls.open(conversation);

@@ -49,12 +49,14 @@ async function startTalking(company = new Company()) {
 }
 
 test('a call on the phone ends on every road that carries it', async () => {
-  const { manager, context, callId, callRef, legId, asked, company } = await startTalking();
+  const { manager, context, callId, callRef, legId, asked, company, events } = await startTalking();
   expect(manager.releaseCall(callId, 'sip1')).toBe(false);
   expect([context.SIPSessionId, context.hangUpUsingTamsa]).toEqual([undefined, 'hangUpShouldBeDone']);
   await seconds(1);
   expect(asked()).toEqual(['softphone HangupCall sip1', `exchange dropMe ${callRef}`, `legs drop ${legId}`]);
   expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
+  // What comes after the end is no error for the host.
+  expect(events().filter(([name]) => name === 'onComMg_ErrorOccurred')).toEqual([]);
 });
 
 test('a call that the exchange has forgotten ends here', async () => {
