@@ -5,6 +5,7 @@ import { ManagerPart } from '../managerParts';
 import type { CParticipant } from '../participantManager';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
+import { isRoutedPastSoftphone } from './devices';
 import { audioLegs, hasService } from './legs';
 import { isSameId } from './me';
 import { hasSession } from './sipLink';
@@ -69,7 +70,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
       const isObstacle: Obstacle = (other) => (isNomadic && isStuck(other)) || (isOnComputer && isConference(other));
       return this.#isFree(context, device, 'on local Sip device', isObstacle);
     }
-    if (!manager.isRCCActivated || isPyx || local.isSelectedByCurrentRoutingProfile(softphone) !== false) return false;
+    if (!manager.isRCCActivated || isPyx || !isRoutedPastSoftphone(manager)) return false;
     const deskPhone = local.getDeskPhoneId();
     return (
       !!deskPhone &&

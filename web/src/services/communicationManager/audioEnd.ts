@@ -3,7 +3,7 @@ import { clear } from '../../infrastructure/data';
 import { logger } from '../../infrastructure/logging';
 import type { AudioState } from './audioMachine';
 import type { CConversationContext } from './context';
-import { mainDeviceState, releaseDevices } from './devices';
+import { callsJoinedOn, mainDeviceState, releaseDevices } from './devices';
 import { dropHiddenLeg, replaceHiddenLeg } from './hiddenLeg';
 import { softphoneOf } from './sessionRecords';
 import { unlinkForHost } from './sipLink';
@@ -15,8 +15,6 @@ const BEFORE_MESSAGES = 50;
 const SESSION_END = 7000;
 /** Milliseconds until a video device is given back after its conference. */
 const VIDEO_DEVICE_END = { softphone: 200, other: 500 };
-/** On these desk phones a call that ends changes what can be done with the others. */
-const SIP_DESK_PHONES: readonly (string | undefined)[] = ['SIP_7301', 'SIP_7302', 'SIP_7312'];
 
 /** The user's audio in a call has ended, or nobody will hear of it any more. The conversation may go on, with another call. */
 export function endAudio(context: CConversationContext, from: AudioState): void {
@@ -73,7 +71,7 @@ function forgetCall(call: CCall): void {
 
 function tellEnd(context: CConversationContext, wasRinging: boolean): void {
   const { id, manager, mediasStatus } = context;
-  if (!wasRinging) updateSameDevice(context);
+  if (!wasRinging) updateJoinedCalls(context);
   mediasStatus.audio = false;
   mediasStatus.video = false;
   context.hangUpUsingTamsa = 'none';
@@ -93,12 +91,10 @@ function tellEnd(context: CConversationContext, wasRinging: boolean): void {
   manager.sendOnUpdateCommunication(id, 'Idle');
 }
 
-function updateSameDevice({ manager, connectedDevice }: CConversationContext): void {
-  if (!SIP_DESK_PHONES.includes(manager.me.local.getDataOfThisDevice(connectedDevice)?.subType)) return;
-  for (const other of Object.values(manager.conversationContexts)) {
+function updateJoinedCalls({ manager, connectedDevice }: CConversationContext): void {
+  for (const other of callsJoinedOn(manager, connectedDevice)) {
     const call = other.conversation?.call;
-    if (!call || other.audioFsm.current !== 'Conversation' || other.connectedDevice !== connectedDevice) continue;
-    other.checkDynamicCapabilitiesChange(call, call.legs);
+    if (call) other.checkDynamicCapabilitiesChange(call, call.legs);
   }
 }
 

@@ -53,9 +53,11 @@ export const AUDIO_STATES: AudioStates = {
     if (!called?.type?.includes('audio')) logger.warn(manager.logCategory, `The call ${id} is asked for without audio`);
     context.SIPSessionId = isPlacedElsewhere ? undefined : SIP_NOT_YET_DEFINED;
     context.announceCommunication();
-    const party = manager.root.participantManager.party(called?.user.userid, called?.user.phoneNumber);
-    manager.send_onComMg_callMediaOpened(party, id, 'Dialing');
-    const giveUp = () => endSetup(context, party);
+    const { userid, phoneNumber } = called?.user ?? {};
+    // He may not be known yet, and is later.
+    const party = () => manager.root.participantManager.party(userid, phoneNumber);
+    manager.send_onComMg_callMediaOpened(party(), id, 'Dialing');
+    const giveUp = () => endSetup(context, party());
     context.thirdPccMakeCallWatchDogIdentifier = manager.later(LONGEST_SETUP, 'onWaitMakeCallRinging', giveUp);
   },
 

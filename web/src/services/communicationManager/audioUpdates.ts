@@ -229,8 +229,10 @@ function beCalled(context: CConversationContext, { creator, zuk_dynCapabilities 
 
 /** The phone's cellular line rings for the call, unless it carries another one or somebody speaks on it. */
 function takeCellularLine(context: CConversationContext): boolean {
-  const { gsmContext } = context.manager;
-  if (!gsmContext || gsmContext.isConnected || (gsmContext.callId ?? context.id) !== context.id) return false;
+  const { manager } = context;
+  const { gsmContext } = manager;
+  const carried = manager.getConversationContext(gsmContext?.callId);
+  if (!gsmContext || gsmContext.isConnected || (carried && carried !== context)) return false;
   gsmContext.callId = context.id;
   context.gsmId = gsmContext.gsmId;
   return true;

@@ -60,3 +60,17 @@ export function ringsOnMainDevice(context: CConversationContext): boolean {
   const routing = root.startedManager('routingManager');
   return !!(routing?.isDeskPhoneRoutingModeSelected() || routing?.isNomadicGsmRoutingModeSelected());
 }
+
+/** Desk phones that join their calls themselves: what can be done with one of these depends on the others. */
+const JOINING = ['SIP_7301', 'SIP_7302', 'SIP_7312'];
+
+/** The calls in which the user talks on such a device. */
+export function callsJoinedOn(
+  { me, conversationContexts }: CCommunicationManager,
+  device: string | undefined,
+): CConversationContext[] {
+  if (!JOINING.includes(me.local.getDataOfThisDevice(device)?.subType ?? '')) return [];
+  return Object.values(conversationContexts).filter(
+    ({ audioFsm, connectedDevice }) => audioFsm.current === 'Conversation' && connectedDevice === device,
+  );
+}

@@ -3,6 +3,7 @@ import { logger } from '../../infrastructure/logging';
 import { readsAsUser } from './allowedOperations';
 import type { CapabilityFlag } from './capabilities';
 import type { CConversationContext } from './context';
+import { callsJoinedOn } from './devices';
 import { audioLegs, hasService } from './legs';
 import { hasSession } from './sipLink';
 
@@ -134,14 +135,9 @@ function withAudio({ context, call, audio, offers }: Situation): Flags {
   };
 }
 
-/** Desk phones that join their calls themselves: he can only hang up then. */
-const JOINING = ['SIP_7301', 'SIP_7302', 'SIP_7312'];
-
+/** He can only hang up where his desk phone has joined his calls. */
 function restrictJoinedCalls({ id, manager }: CConversationContext, { device_id }: CCallLeg): void {
-  if (!JOINING.includes(manager.me.local.getDataOfThisDevice(device_id)?.subType ?? '')) return;
-  const joined = Object.values(manager.conversationContexts).filter(
-    ({ audioFsm, connectedDevice }) => audioFsm.current === 'Conversation' && connectedDevice === device_id,
-  );
+  const joined = callsJoinedOn(manager, device_id);
   if (joined.length < 2) return;
   for (const context of joined) {
     const { localParticipantCapabilities: capabilities } = context;
