@@ -72,4 +72,6 @@ test('a softphone that is plugged in rings for its user, and does at the exchang
   expect(await signals()).toEqual(['inprogress', 'ringing']);
   company.calls.act('bo', 'answer');
   expect([await signals(), company.calls.callsOf('bo')]).toMatchObject([['connected'], [{ leg: { state: 'ACTIVE' } }]]);
+  company.calls.act('al', 'switchDevice', { deviceId: '65000', otherDeviceId: 'desk1' });
+  expect(await signals()).toEqual(['disconnected']);
 });

@@ -166,6 +166,18 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
     });
   });
 
+  const callOf = (callUUID: string | undefined) =>
+    [...conversations.all.values()].find((conversation) => conversation.callUUID === callUUID);
+  // He has answered on another device, or taken the call there.
+  conversations.onChange(() => {
+    for (const [id, callUUID] of sessions) {
+      const leg = callOf(callUUID)?.legOf(people.userIdOf(login), 'audio');
+      if (!leg || leg.deviceId === device.id) continue;
+      sessions.delete(id);
+      soon(() => softphone.end(id));
+    }
+  });
+
   const actions: Partial<Record<Command, string>> = {
     AcceptCall: 'answer',
     RejectCall: 'reject',
@@ -189,7 +201,7 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
       return;
     }
     const [action, callUUID] = [actions[command], sessions.get(id)];
-    const call = [...conversations.all.values()].find((conversation) => conversation.callUUID === callUUID);
+    const call = callOf(callUUID);
     if (!action || !call) return;
     soon(() => {
       const answer = calls.act(login, action, { callRef: call.callRef });
