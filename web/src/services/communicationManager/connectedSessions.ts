@@ -16,7 +16,7 @@ import {
   softphoneOf,
   updateRecord,
 } from './sessionRecords';
-import { followRequest, isMuted, showOwnVideo, tellMutedSession } from './sessionVideo';
+import { endRequest, followRequest, isMuted, tellMutedSession } from './sessionVideo';
 import { hasSession, linkBothWays } from './sipLink';
 
 /** Milliseconds for the server to tell of the user's leg in a conference that he has joined with video. */
@@ -71,26 +71,28 @@ function tellMedia(call: CConversationContext, event: SessionEvent, record: CLoc
   manager.send_onComMg_sipCallIdLinkage(callId);
   Object.assign(mediasStatus, { audio: true, video: videoActivated });
   call.announceMedia('', { localSipUsed: true });
-  const connected = { callId, mediasStatus: { ...mediasStatus }, sipSessionId };
+  if (record.videoRequestedByUI) settleVideoCall(call, record);
+  manager.announce('onComMg_sipSessionConnected', [{ callId, mediasStatus: { ...mediasStatus }, sipSessionId }]);
   if (!videoActivated) {
-    if (record.videoRequestedByUI) reportMissingVideo(call, record);
-    manager.announce('onComMg_sipSessionConnected', [connected]);
     followRequest(manager, call, event);
     return;
   }
-  record.videoRequestedByUI = false;
-  manager.announce('onComMg_sipSessionConnected', [connected]);
-  if (session_changed) softphoneOf(manager)?.sendVideoCallHandle(call.SIPSessionId as string);
+  if (session_changed) softphoneOf(manager)?.sendVideoCallHandle(sipSessionId);
   if (event.modifiedLeg) {
     changeOwnStatus(call, 'videoMuted', isMuted(event.modifiedLeg, 'VIDEO', 'AUDIOVIDEO'));
     tellOwnStatus(call);
   }
-  showOwnVideo(manager, call);
+  endRequest(manager, call);
   call.videoRequested = undefined;
 }
 
-function reportMissingVideo({ id: callId, manager }: CConversationContext, record: CLocalSIPConversationContext): void {
-  const { SIPSessionId: sipSessionId, requestId } = record;
+/** The host has placed a video call: now it shows whether it is one. */
+function settleVideoCall({ id: callId, manager }: CConversationContext, record: CLocalSIPConversationContext): void {
+  const { SIPSessionId: sipSessionId, requestId, videoActivated } = record;
+  record.videoRequestedByUI = false;
+  record.videoRequested = undefined;
+  record.requestId = undefined;
+  if (videoActivated) return;
   manager.report(CCOMMONError.getNewInstance(), {
     label: 'VIDEO_MEDIA_NOT_ESTABLISHED',
     comment: 'createVideoCall() has been initiated by UI but only AUDIO media has been established !',
@@ -99,8 +101,6 @@ function reportMissingVideo({ id: callId, manager }: CConversationContext, recor
     sipSessionId,
     requestId,
   });
-  record.videoRequested = undefined;
-  record.videoRequestedByUI = false;
 }
 
 /** What the softphone lets the user do. The server's own word comes with its updates. */
@@ -159,7 +159,7 @@ function showSession(manager: CCommunicationManager, event: SessionEvent, record
   record.QadSessionId = -1;
   showServerlessCall(manager, { sipSessionId, hasVideo, newcomers, remoteParty });
   if (!hasVideo) followRequest(manager, record, event);
-  else if (!showOwnVideo(manager, record) && record.videoRequested === 'askedFromDistant' && event.modifiedLeg) {
+  else if (!endRequest(manager, record) && record.videoRequested === 'askedFromDistant' && event.modifiedLeg) {
     const { modifiedLeg } = event;
     const videoMuted = isMuted(modifiedLeg, 'VIDEO', 'AUDIOVIDEO');
     tellMutedSession(manager, sipSessionId, { videoMuted, audioMuted: isMuted(modifiedLeg, 'AUDIO') });

@@ -64,14 +64,12 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
       // Another device of his adds audio to messages.
       if (mediasStatus.im) manager.openCallToastNotification(id, caller);
       return;
+    case 'WaitMakeCallRinging':
     case 'WaitOutgoingRing':
       if (audioFsmPreviousState === 'ServiceInitiated') {
         manager.openCallToastNotification(id, call.firstCalled_userId);
         return;
       }
-      acceptCallBack(call, sipSessionId, 'softphone');
-      break;
-    case 'WaitMakeCallRinging':
       acceptCallBack(call, sipSessionId, 'softphone');
       break;
     case 'Conversation':
@@ -160,7 +158,7 @@ function callerOf(
   return displayName && !isBridge ? { ...json, nickname: displayName } : { ...json };
 }
 
-/** Whose call an assistant gets. */
+/** Whose call an assistant gets. The record keeps it for the server call's notice. */
 function managerCalled(
   { root, me }: CCommunicationManager,
   { managerCalledLogin }: SessionEvent,

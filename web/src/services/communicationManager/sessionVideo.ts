@@ -7,8 +7,8 @@ import { linkedCall, type SessionEvent, softphoneOf } from './sessionRecords';
 
 /*
  * Video in the softphone's sessions. The user or the other party asks for it, and the request stands in the call's
- * `videoRequested`, or in the session's where the server knows no call. A conference bridge takes the first video leg
- * away in any case: it has refused when the second one goes too.
+ * `videoRequested`, or in the session's where the server knows no call. A conference bridge takes away the video leg that
+ * the user adds, and then offers its own: it has refused when it takes another one away.
  */
 
 /** Milliseconds until a session that has just changed can change again. */
@@ -41,10 +41,12 @@ export function tellMutedSession(
   manager.announce('onComMg_participantStatus', [{ participant: manager.me.json, statusInformation, sipSessionId }]);
 }
 
-/** The bridge has given the other party's video back: now the user's own can be seen too. False when it isn't about that. */
-export function showOwnVideo(manager: CCommunicationManager, request: VideoRequest): boolean {
-  if (request.videoRequested !== 'askedFromDistant' || !request.firstVideoLegRemoved) return false;
+/** There is video now. True when it is a bridge's, which begins with the user's own muted. */
+export function endRequest(manager: CCommunicationManager, request: VideoRequest): boolean {
+  const isBridge = request.videoRequested === 'askedFromDistant' && request.firstVideoLegRemoved === true;
+  if (request.videoRequested === 'inprogress') request.videoRequested = undefined;
   request.firstVideoLegRemoved = false;
+  if (!isBridge) return false;
   manager.later(UNMUTING, 'UnMuteVideoCall', () => {
     const session = manager.getSipContext(request.SIPSessionId);
     if (session) softphoneOf(manager)?.UnMuteVideoCall(session.SIPSessionId);
