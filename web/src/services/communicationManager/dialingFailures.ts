@@ -58,6 +58,8 @@ export function serviceFailed(manager: CCommunicationManager, event: SipInfos): 
     if (isTaken) return;
     const sipSessionId = reference ?? madeUpId();
     tell({ requestId: reference, sipSessionId, cause: 'SERVICE_FAILED', reason: service });
-  } else
-    logger.info(manager.logCategory, `The softphone's notice ${reason} of ${service} (${state}) has no consequence`);
+  } else {
+    const level = state === 'failed' ? 'warn' : 'info';
+    logger[level](manager.logCategory, `The softphone's notice ${reason} of ${service} (${state}) has no consequence`);
+  }
 }
