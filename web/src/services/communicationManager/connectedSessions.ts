@@ -109,7 +109,7 @@ function tellRights(
   { legCapabilities }: SessionEvent,
   record: CLocalSIPConversationContext,
 ): void {
-  const { id: callId, manager, localParticipantCapabilities: rights, conversation } = call;
+  const { manager, localParticipantCapabilities: rights, conversation } = call;
   const { me, root } = manager;
   const joinsWithVideo = me.isPyx && call.joinConfWithVideoCapabilityForPyxUser;
   const takesVideo = me.isPyx ? joinsWithVideo : !!conversation?.call.getMyId('audio');
@@ -122,7 +122,7 @@ function tellRights(
     const mainDevice = local.getDataOfThisDevice(local.mainDevice);
     if (mainDevice?.type === 'SOFTPHONE') root.participantManager.forceSendEventLocalParticipantChange();
   }
-  manager.announce('onComMg_localParticipantCapabilities', [{ callId, capabilities: rights.snapshot() }]);
+  call.announceCapabilities();
 }
 
 /** The server doesn't tell of the user's leg on a device that he has for video alone. */
