@@ -29,7 +29,8 @@ export class Announcing extends ManagerPart<CRoutingManager> {
     this.#waiting.clear();
   }
 
-  announceRoutingState(state: Partial<RoutingState>, requestId?: string): void {
+  /** `goOn` follows once the state is the current one and everybody has heard of it. */
+  announceRoutingState(state: Partial<RoutingState>, requestId?: string, goOn: () => void = () => {}): void {
     const { presentationRoute, forwardRoute, overflowRoute } = state;
     if (!presentationRoute && !forwardRoute && !overflowRoute) return;
     const event = 'onRoutingMgr_StateChanged';
@@ -37,6 +38,7 @@ export class Announcing extends ManagerPart<CRoutingManager> {
       if (this.#isPyxUser) this.#takeOver(state, requestId);
       const routingState = serializeRoutingState(state);
       if (routingState) this.manager.announce(event, [{ routingState, ...(requestId && { requestId }) }]);
+      goOn();
     });
   }
 

@@ -103,8 +103,10 @@ export class Changing extends ManagerPart<CRoutingManager> {
     // A change of the forward alone leaves him where he is.
     const isElsewhere = !toComputer && destinationsOf(presentationRoute).some(isSelected);
     if (isElsewhere) manager.abandonNomadicMode();
-    const isBack = isElsewhere && !isNomadic && isPresentationRouteNomadic(current);
-    if (isBack && isStarted) manager.stopMiniUA(requestId);
+    if (isElsewhere && !isNomadic) {
+      manager.abandonPreparations();
+      if (isStarted && isPresentationRouteNomadic(current)) manager.stopMiniUA(requestId);
+    }
     return false;
   }
 
@@ -188,7 +190,7 @@ export class Changing extends ManagerPart<CRoutingManager> {
     const { manager } = this;
     const known = this.#known;
     const { presentationRoute, forwardRoute, currentDeviceId } = routes;
-    known.comingRoute = presentationRoute;
+    if (presentationRoute) known.comingRoute = presentationRoute;
     const end = () => {
       if (known.comingRoute === presentationRoute) known.comingRoute = undefined;
     };

@@ -3,6 +3,7 @@ import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
 import { CCOMMONError, CTimeOutError } from '../errorsHandler';
 import type { ErrorLabel } from '../labels';
+import { VIDEO_DEVICE } from '../localSipManager/devices';
 import { ManagerPart } from '../managerParts';
 import type { PendingRequest } from '../pendingRequests';
 import type { CRoutingManager, PendingRouting } from '.';
@@ -49,18 +50,13 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
   override start(): void {
     const { manager } = this;
     const nativeInterface = manager.root.startedManager('nativeInterface');
-    const hear = (outcome: 'started' | 'stopped' | 'error', step: (requestId?: string) => void) => {
-      const event = `onNativeInterface_miniUA_${outcome}` as const;
-      const take = (told?: { requestId?: string }) => step(told?.requestId);
-      nativeInterface?.subscribe(manager, event, manager.handler(event, take, { report: 'event' }));
-    };
-    hear('started', () => {
+    manager.hear(nativeInterface, 'onNativeInterface_miniUA_started', () => {
       this.#miniUserAgent = 'STARTED';
       const waiting = manager.pendingApiRequests.find(PREPARATION, ({ state }) => state === 'STARTMINIUA_ONGOING');
       if (waiting) this.applyPyxDesksharingRoute(waiting);
     });
-    hear('stopped', (requestId) => this.#stopped(requestId));
-    hear('error', (requestId) => this.#failed(requestId));
+    manager.hear(nativeInterface, 'onNativeInterface_miniUA_stopped', (told) => this.#stopped(told?.requestId));
+    manager.hear(nativeInterface, 'onNativeInterface_miniUA_error', (told) => this.#failed(told?.requestId));
   }
 
   getMiniUAState(): string {
@@ -130,6 +126,17 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     this.manager.report(error, { comment: `Timeout on called API ${apiName}`, requestId: failingId });
   }
 
+  /** The user's calls are to ring at a desk after all: what has waited mustn't move them any more. */
+  abandonPreparations(): void {
+    for (const waiting of this.manager.pendingApiRequests.all(PREPARATION)) this.#giveUp(waiting);
+  }
+
+  #giveUp(waiting: PreparationRequest): void {
+    this.manager.pendingApiRequests.complete(waiting.requestId);
+    const comment = 'MiniUA is stopped during a routing request on PYX desksharing nomadic => Stop requested setRoutes';
+    this.#report(waiting, 'ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED', comment);
+  }
+
   #stopped(requestId = ''): void {
     this.#miniUserAgent = 'STOPPED';
     const { manager } = this;
@@ -137,10 +144,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     if (wasAsked || !manager.root.participantManager.localParticipant.isPyxDesksharingUser()) return;
     const [waiting] = manager.pendingApiRequests.all(PREPARATION);
     if (waiting) {
-      manager.pendingApiRequests.complete(waiting.requestId);
-      const comment =
-        'MiniUA is stopped during a routing request on PYX desksharing nomadic => Stop requested setRoutes';
-      this.#report(waiting, 'ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED', comment);
+      this.#giveUp(waiting);
       return;
     }
     const restart = guard(manager, 'setRoutes', () => this.#restart(), { report: 'event' });
@@ -174,13 +178,18 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
 
   /** Stops what neither the routes in force nor the coming ones need. */
   stopSipAndMiniUAForNonNomadic(requestId = ''): void {
-    const { root, pendingApiRequests } = this.manager;
+    const { manager } = this;
+    const { root, pendingApiRequests } = manager;
     const { currentState, comingRoute, personalComputerMode } = this.#known;
     const waiting = pendingApiRequests.all(PREPARATION).map(({ apiParams }) => apiParams.presentationRoute);
     const routes = [currentState.presentationRoute, comingRoute, ...waiting];
     const isNomadic = personalComputerMode === 'NOMADIC_SIP';
-    const needsComputer = isNomadic && routes.some(presentationRouteOnPersonalComputer);
-    if (isNomadic && !needsComputer) root.startedManager('localSipManager')?.stopLocalStackSip();
+    const isToComputer = manager.isMovingToComputer() || routes.some(presentationRouteOnPersonalComputer);
+    const needsComputer = isNomadic && isToComputer;
+    const softphone = root.startedManager('localSipManager');
+    // A conference may show its video there, wherever the calls ring.
+    const isForVideo = softphone?.localDeviceNumber.includes(VIDEO_DEVICE);
+    if (isNomadic && !needsComputer && !isForVideo) softphone?.stopLocalStackSip();
     const isUsed = needsComputer || routes.some(isPresentationRouteOnNomadicGsm);
     if (!isUsed && root.participantManager.localParticipant.isPyxDesksharingUser()) this.stopMiniUA(requestId);
   }

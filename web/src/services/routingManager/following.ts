@@ -2,7 +2,7 @@ import { equals } from '../../infrastructure/data';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { freshTime } from '../../infrastructure/ids';
 import type { JebEvents } from '../../infrastructure/jebEvents';
-import type { OperationOptions } from '../../infrastructure/operation';
+import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { LocalDevice, LocalParticipantJson } from '../participantManager';
 import type { CRoutingManager } from '.';
@@ -36,37 +36,30 @@ export class Following extends ManagerPart<CRoutingManager> {
   override start(): void {
     const { manager } = this;
     manager.followConnection((_event, isFirst) => this.#load(isFirst), undefined, { report: 'event' });
-    const event = 'onParticipantMgr_localParticipantChange';
-    const takeChange = ({ localParticipant }: { localParticipant: LocalParticipantJson | undefined }) =>
-      this.#followUser(localParticipant);
-    const follow = manager.handler(event, takeChange, { report: 'event' });
-    manager.root.participantManager.subscribe(manager, event, follow);
-
-    const hear = <K extends keyof JebEvents>(
-      name: K,
-      step: (...args: JebEvents[K]) => void,
-      options?: OperationOptions,
-    ) =>
-      manager.library.jebEvents.subscribe(manager, name, manager.handler(name, step, { report: 'event', ...options }));
-    hear('onRoutingStateChanged', (requestId, state) =>
+    const { participantManager } = manager.root;
+    manager.hear(participantManager, 'onParticipantMgr_localParticipantChange', ({ localParticipant }) =>
+      this.#followUser(localParticipant),
+    );
+    const { jebEvents } = manager.library;
+    manager.hear(jebEvents, 'onRoutingStateChanged', (requestId, state) =>
       manager.announceRoutingState(state, requestId || madeId('onRoutingStateChanged')),
     );
-    hear('onRoutingProfilesChanged', (profiles) =>
+    manager.hear(jebEvents, 'onRoutingProfilesChanged', (profiles) =>
       manager.announceRoutingProfiles(profiles, madeId('onRoutingProfilesChanged')),
     );
-    const names = ['requestId', 'resultCode', 'cause', 'destinationType', 'comment'];
-    hear(
-      'onRoutingManagementFailed',
-      (...[given, resultCode, cause, destinationType, comment]) => {
-        const requestId = given || madeId('onRoutingManagementFailed');
-        const failure = { resultCode, cause, destinationType, comment };
-        const event = 'onRoutingMgr_RoutingManagementFailed';
-        const line = `dispatch ${event} requestId ${requestId} - Error: ${Object.values(failure).join(' / ')}`;
-        manager.announce(event, [requestId, failure], line);
-        manager.reportService(failure, { ...routingRequest(event, event), requestId });
-      },
-      { names, called: true },
-    );
+    manager.hear(jebEvents, 'onRoutingManagementFailed', (...failure) => this.#tellFailure(...failure));
+  }
+
+  /** The server has refused a change after it had accepted it. */
+  @operation({ names: ['requestId', 'resultCode', 'cause', 'destinationType', 'comment'], called: true })
+  #tellFailure(...[given, resultCode, cause, destinationType, comment]: JebEvents['onRoutingManagementFailed']): void {
+    const { manager } = this;
+    const failure = { resultCode, cause, destinationType, comment };
+    const requestId = given || madeId('onRoutingManagementFailed');
+    const event = 'onRoutingMgr_RoutingManagementFailed';
+    const line = `dispatch ${event} requestId ${requestId} - Error: ${Object.values(failure).join(' / ')}`;
+    manager.announce(event, [requestId, failure], line);
+    manager.reportService(failure, { ...routingRequest(event, event), requestId });
   }
 
   /** Reads the user's routing again, for a change that the server doesn't tell of. The next connection does so anyway. */

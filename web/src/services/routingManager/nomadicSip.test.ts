@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { pyxCompany, startRouting } from '../../../../dev/routing';
+import { logIn } from '../../../../dev/middlewareTesting';
+import { place, pyxCompany, startRouting } from '../../../../dev/routing';
 import { Refusal } from '../../../../dev/server/webServices';
 
 const FRONT_END = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
@@ -34,9 +35,14 @@ test('calls come to the computer once its softphone has registered, and go back'
   expect(await told(goTo('PC', 'r1'))).toEqual([]);
   expect(root.localSipManager).toMatchObject({ localDeviceNumber: DEVICE });
   // A state that comes meanwhile stops nothing.
-  await told(() => company.routing.act('al', 'setRoutes'));
+  const forward = { destination: [place('VOICEMAIL', '', true)] };
+  expect(await told(() => routing.setRoutes(undefined, forward, undefined, 'f1'))).toHaveLength(3);
   expect(await told(goTo('PC', 'r2'))).toEqual(['ErrorOccurred r2 GOING_TO_NOMADIC_MODE_IN_PROGRESS']);
-  expect(await told(register)).toEqual(['onMakeDialableSuccess', 'SetRoutesSuccess r1', 'StateChanged r1 PC']);
+  expect(await told(register)).toEqual([
+    'onMakeDialableSuccess',
+    'SetRoutesSuccess r1',
+    'StateChanged r1 PC,VOICEMAIL',
+  ]);
   expect([company.requests.at(-1)?.query, stops(), root.isApplicationWithStackSip()]).toEqual([
     'sipNomadic=true',
     0,
@@ -47,10 +53,41 @@ test('calls come to the computer once its softphone has registered, and go back'
   expect(await told(() => routing.pleaseStopNomadic_sipMode())).toEqual([
     'onMakeDialableSuccess',
     'SetRoutesSuccess QOR_MDW_RoutingManager_SetBusinessRoute#',
-    'StateChanged QOR_MDW_RoutingManager_SetBusinessRoute# OFFICE',
+    'StateChanged QOR_MDW_RoutingManager_SetBusinessRoute# OFFICE,VOICEMAIL',
   ]);
   expect(stops()).toBe(1);
   expect(await told(() => routing.pleaseStopNomadic_sipMode())).toEqual([]);
+
+  // He sees a conference there, and is called at his desk.
+  root.startedManager('localSipManager')?.retreiveDMForVideoSipDeviceForJoinConf_PYX_User('VIDEO_5000');
+  expect(await told(() => company.routing.act('al', 'setRoutes'))).toHaveLength(1);
+  expect(stops()).toBe(0);
+});
+
+test('a logout gives the calls back to the desk phone first, if the server lets it', async () => {
+  const { told, goTo, register, root, follow, company } = await start();
+  follow('connectManager', 'onConnectionMgr_Disconnect');
+  const move = async () => {
+    await told(goTo('PC', 'r1'));
+    await told(register);
+  };
+  const logOut = () => told(() => root.connectManager.logout());
+  await move();
+  expect(await logOut()).toEqual([
+    'onMakeDialableSuccess',
+    'SetRoutesSuccess QOR_MDW_RoutingManager_SetBusinessRoute#',
+    'StateChanged QOR_MDW_RoutingManager_SetBusinessRoute# OFFICE',
+    'onConnectionMgr_Disconnect',
+  ]);
+  await logIn(root);
+  expect((await told(() => {})).at(-1)).toBe('StateChanged QOR_MDW_RoutingManager_onReConnection_#_State OFFICE');
+  await move();
+  company.web.rest('POST', '/1.0/routing', () => new Refusal('ERROR_SERVICE'));
+  expect((await logOut()).slice(1)).toEqual([
+    'SetRoutesError QOR_MDW_RoutingManager_SetBusinessRoute# ERROR_SERVICE',
+    'ErrorOccurred QOR_MDW_RoutingManager_SetBusinessRoute# ROUTING_SERVICE',
+    'onConnectionMgr_Disconnect',
+  ]);
 });
 
 test('an activation that fails stops the softphone, and a newer one takes the older one over', async () => {
@@ -73,26 +110,29 @@ test('an activation that fails stops the softphone, and a newer one takes the ol
 });
 
 test('routes that the server refuses may be in force all the same', async () => {
-  const { told, goTo, register, stops, company } = await start();
+  const { told, goTo, register, stops, company, readState, routing } = await start();
   let changes = false;
   company.web.rest('POST', '/1.0/routing', () => {
     const { presentation } = company.routing.of('al');
-    for (const destination of presentation.destination) if (changes) destination.selected = destination.type === 'PC';
+    for (const place of presentation.destination) if (changes) place.selected = ['PC', 'MOBILE'].includes(place.type);
     return new Refusal('ERROR_SERVICE');
   });
   await told(goTo('PC', 'r1'));
   expect(await told(register)).toEqual([
     'onMakeDialableSuccess',
+    'StateChanged r1 OFFICE',
     'SetRoutesError r1 ERROR_SERVICE',
     'ErrorOccurred r1 ROUTING_SERVICE',
-    'StateChanged r1 OFFICE',
   ]);
   expect(stops()).toBeGreaterThan(0);
-  expect(await told(() => {}, 15)).toEqual([`ErrorOccurred r1 ${FAILED}`, 'StateChanged r1 OFFICE']);
+  expect(await told(() => {}, 15)).toEqual(['StateChanged r1 OFFICE', `ErrorOccurred r1 ${FAILED}`]);
+  // With the numbers as the host knows them
+  const [route] = (await readState()).presentationRoute ?? [];
+  for (const place of route?.destination ?? []) place.selected = place.type === 'PC';
   stops();
   changes = true;
-  await told(goTo('PC', 'r2'));
-  expect(await told(register, 60)).toEqual(['onMakeDialableSuccess', 'StateChanged r2 PC']);
+  await told(() => routing.setRoutes(route, undefined, undefined, 'r2', undefined, true));
+  expect(await told(register, 60)).toEqual(['onMakeDialableSuccess', 'StateChanged r2 PC,MOBILE']);
   expect(stops()).toBe(0);
 });
 

@@ -80,7 +80,6 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
       this.#end();
     }
     this.#activation = { requestId, asked };
-    this.#known.comingRoute = wanted.presentationRoute;
     const addInfos = { gotoNomadicMode: true } as const;
     manager.pendingApiRequests.file({ requestId, apiName: 'setRoutes', apiParams: wanted, addInfos }, LONGEST_REQUEST);
     const register = continued(manager, (number?: string, error?: ServiceError) => {
@@ -94,6 +93,11 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
       } else this.#fail();
     });
     manager.library.zukProtocol.getSipNomadicNumber(this.#activations.whileCurrent(register));
+  }
+
+  /** The softphone is being made ready, or the server hasn't told yet that the calls come to it. */
+  isMovingToComputer(): boolean {
+    return !!this.#activation;
   }
 
   /** The user's calls are to ring elsewhere before they have come to the computer. */
@@ -132,10 +136,8 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     const check = continued(manager, () => {
       this.#confirmation = undefined;
       const { asked } = this.#activation as Activation;
-      this.#areInForce(asked, asked.pDualRing, requestId, (areInForce) => {
-        if (areInForce) this.#end();
-        else this.#fail();
-      });
+      const decide = (areInForce: boolean) => (areInForce ? this.#end() : this.#fail());
+      this.#areInForce(asked, asked.pDualRing, requestId, this.#activations.whileCurrent(decide));
     });
     this.#confirmation = setTimeout(this.#activations.whileCurrent(check), LONGEST_CONFIRMATION);
     const stop = this.#activations.whileCurrent(() => this.#stopSoftphone());
@@ -170,13 +172,12 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
         decide(false, error);
         return;
       }
-      manager.announceRoutingState(state, requestId);
-      const now = { presentationRoute: state.presentationRoute[0], forwardRoute: state.forwardRoute?.[0] };
-      Object.assign(known.currentState, now);
-      const isNew =
-        (presentationRoute && known.compareCurrentPresentationRoute(presentationRoute, dualRing)) ||
-        (forwardRoute && known.compareCurrentForwardRoute(forwardRoute));
-      decide(!isNew);
+      manager.announceRoutingState(state, requestId, () => {
+        const isNew =
+          (presentationRoute && known.compareCurrentPresentationRoute(presentationRoute, dualRing)) ||
+          (forwardRoute && known.compareCurrentForwardRoute(forwardRoute));
+        decide(!isNew);
+      });
     });
     manager.library.zukProtocol.getRoutingState(this.#activations.whileCurrent(take));
   }
@@ -204,7 +205,6 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     this.#registration.end();
     clearTimeout(this.#confirmation);
     this.#confirmation = undefined;
-    this.#known.comingRoute = undefined;
     this.manager.pendingApiRequests.complete(this.#activation?.requestId);
     this.#activation = undefined;
   }

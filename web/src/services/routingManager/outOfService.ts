@@ -3,7 +3,7 @@ import type { JebEvents } from '../../infrastructure/jebEvents';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
-import { CCOMMONError } from '../errorsHandler';
+import { CCOMMONError, type CZUKError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { PendingRequest } from '../pendingRequests';
 import type { CRoutingManager } from '.';
@@ -24,9 +24,7 @@ const LONGEST_PUT_OUT = 10_000;
 export class OutOfService extends ManagerPart<CRoutingManager> {
   override start(): void {
     const { manager } = this;
-    const event = 'onDeviceStateModified';
-    const follow = (device: JebEvents[typeof event][0]) => this.#followDevice(device);
-    manager.library.jebEvents.subscribe(manager, event, manager.handler(event, follow, { report: 'event' }));
+    manager.hear(manager.library.jebEvents, 'onDeviceStateModified', (device) => this.#followDevice(device));
   }
 
   /** Succeeds once the server has told the device's new state. */
@@ -65,7 +63,8 @@ export class OutOfService extends ManagerPart<CRoutingManager> {
       else if (pendingApiRequests.complete(requestId)) {
         const comment = `Not able to put the phone set ${deviceId} out of service`;
         const label = 'ERROR_PUTOUTOFSERVICE_PHONESET';
-        this.manager.reportService(error, { service: 'ZukTelephony', label, comment, requestId });
+        const explain = (report: CZUKError) => report.setCalledApiParameters(request.apiParams);
+        this.manager.reportService(error, { service: 'ZukTelephony', explain, label, comment, requestId });
       } else logger.warn(this.logCategory, `${requestId} has failed, but nobody waits for it any more`);
     });
     library.zukProtocol.putOutOfService(deviceId, answered, requestId);

@@ -160,6 +160,11 @@ test('a change that waits for the mini user agent ends with its reason', async (
   expect(await told(miniUA('stopped'))).toEqual(['ErrorOccurred r3 ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED']);
   const start = (id: string) => `start ${id} 5000 KDX4410`;
   expect(commands()).toEqual([start('r1'), `${timeout}r1`, start('r2'), `${timeout}r2`, start('r3')]);
+  // The user thinks better of it.
+  goHome('r4')();
+  const stay = () => routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r5');
+  expect((await told(stay))[0]).toBe('ErrorOccurred r4 ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED');
+  expect(commands()).toEqual([start('r4'), 'stop QOR_MDW_RoutingManager_NomadicDesksharing_stop_r5']);
 
   // It stops by itself while the user needs it.
   goHome('r1')();

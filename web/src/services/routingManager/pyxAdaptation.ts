@@ -49,7 +49,7 @@ export class PyxAdaptation extends ManagerPart<CRoutingManager> {
     known.currentState = { presentationRoute, forwardRoute, currentDeviceId: state.currentDeviceId };
     this.#logMode(presentationRoute);
     if (known.isDualRingManageable) {
-      known.isDualRingSet = isSelected(firstOf(presentationRoute, 'MOBILE'));
+      known.isDualRingSet = selectedOf(presentationRoute, 'MOBILE').length > 0;
       if (!known.isDualRingSet) known.isCallFromMobileSet = false;
     }
     Object.assign(state, this.#choices);

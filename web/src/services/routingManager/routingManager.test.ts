@@ -38,7 +38,9 @@ test('the user hears of his routing after each connection, and of every change, 
 });
 
 test('a profile is made, changed, applied and deleted, and each refusal tells its reason', async () => {
-  const { routing, told } = await startRouting();
+  const { routing, told, company } = await startRouting();
+  const reason = { resultCode: 'ERROR_SERVICE', cause: 'UNAUTHORIZED_PHONE_NUMBER' };
+  const failure = { eventName: 'OnRoutingManagementFailed', requestId: 'r15', ...reason };
   const PUSHED = 'ProfilesChanged eventHandler_jebEvents_onRoutingProfilesChanged_# Office & <more>';
   const night = to(place('OTHER', '+4930', true));
   const steps: [step: () => void, ...heard: string[]][] = [
@@ -80,6 +82,18 @@ test('a profile is made, changed, applied and deleted, and each refusal tells it
       () => routing.cancelOverflowRoutes(),
       'CancelOverflowRoutesSuccess QOR_MDW_cancelOverflowRoutes_#',
       'StateChanged QOR_MDW_cancelOverflowRoutes_# OTHER',
+    ],
+    [
+      () => routing.setRoutingProfile('1', undefined, to(place('OFFICE')), to(place('VOICEMAIL')), undefined, 'r13'),
+      'onMakeDialableSuccess',
+      ...['SetRoutingProfileError ERROR_INVALID_OPERATION', 'ErrorOccurred r13 ROUTING_INVALID_PRESENTATION_ROUTE'],
+    ],
+    [() => routing.getCapabilities('r14'), 'GetCapabilities r14'],
+    // The server thinks better of what it has accepted.
+    [
+      () => company.session.pushTo('al', 'JebEvent', '', JSON.stringify(failure)),
+      'RoutingManagementFailed r15 ERROR_SERVICE',
+      'ErrorOccurred r15 ROUTING_UNAUTHORIZED_PHONE_NUMBER',
     ],
     // Nothing that the server could be asked
     [() => routing.setOverflowRoutes(undefined, 'r11'), 'ErrorOccurred r11 GLOBAL_PARAMETER_ERROR'],
