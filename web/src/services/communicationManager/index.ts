@@ -13,6 +13,7 @@ import { Closing } from './closing';
 import { ComputerModes } from './computerModes';
 import { Conversations } from './conversations';
 import { IMSessions } from './imSessions';
+import { LegControl } from './legControl';
 import { LookUps } from './lookUps';
 import { Messages } from './messages';
 import { Notices } from './notices';
@@ -52,6 +53,7 @@ const parts = (manager: CCommunicationManager) =>
     new ClientMessages(manager),
     new Answering(manager),
     new Releasing(manager),
+    new LegControl(manager),
     new IMSessions(manager),
     new CallbackRequests(manager),
     new StandIns(manager),
