@@ -5,7 +5,6 @@ import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { atCompany, markAnswers, marksInMemory, onPhone } from './memory';
 import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './middlewareTesting';
 import { Company } from './server/company';
-import { serveHistory } from './server/services/history';
 import { GATE, PRIVATE, PUBLIC } from './server/webServices';
 
 let company: Middleware['company'];
@@ -105,7 +104,7 @@ type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: stri
  * mark in whatever it is given: in a text of its own, since equal texts may be one in memory.
  */
 const FILL: Readonly<Record<string, Fill>> = {
-  CCommunicationsLog: ({ core: { zukProtocol } }) => zukProtocol.loadCommunicationsLog(20),
+  CHistoryManager: ({ core: { zukProtocol } }) => zukProtocol.loadCommunicationsLog(20),
   ZUKMessaging: ({ core: { zukProtocol } }) => zukProtocol.loadMessages(20),
   ZUKFep: ({ core: { zukProtocol } }) => zukProtocol.startServerSearchByName('Al', true),
   ZUKNumbering: ({ core: { zukProtocol } }) => zukProtocol.makeCanonical(onPhone(), true, () => {}),
@@ -148,7 +147,7 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   marked.routing.of(loginName).currentDeviceId = `desk${atCompany()}`;
   marked.conferences.add({ owner: email, subject: atCompany() });
   marked.voicemail.leave(`al${atCompany()}`, { from: atCompany() });
-  serveHistory(marked.web, [{ id: atCompany(), date: '2026-03-01T10:00:00Z' }]);
+  marked.history.add(`al${atCompany()}`, { id: atCompany(), others: [atCompany()] });
   const stopMarking = markAnswers(marked);
   const phone = await startMiddleware({ company: marked });
   const { root, host } = phone;

@@ -159,5 +159,27 @@ const [fewPeople, manyPeople] = [people(10), people(10_000)];
 console.log(
   `a known number among ten thousand people: ${(manyPeople / fewPeople).toFixed(2)} times one among ten (${manyPeople.toFixed(0)} ns to ${fewPeople.toFixed(0)} ns)`,
 );
+
+let calls = 0;
+/** Lets the server tell of so many calls, five with each party, and gives the milliseconds until the host has all. */
+function history(count: number): number {
+  const { historyManager } = qor;
+  if (!('historyLog' in historyManager)) throw new Error('There is no history');
+  const records = Array.from({ length: count }, () => {
+    const party = { phoneNumber: String(1_000_000 + Math.floor(++calls / 5)), userType: 'USER', anonymous: 'false' };
+    const flags = { answered: 'false', acknowledged: 'false', outgoing: 'false' };
+    return { id: String(calls), mediaType: 'AUDIO', remoteParties: [{ ...party, gsmCanonicalNumber: '' }], ...flags };
+  });
+  for (const id of Object.keys(historyManager.historyLog)) delete historyManager.historyLog[id];
+  const start = performance.now();
+  historyManager.library.communicationsLog.dispatch('onCommunicationsLogComplete', [records]);
+  historyManager.sendAllHistoryItems();
+  return performance.now() - start;
+}
+const best = (count: number) => Math.min(...Array.from({ length: 10 }, () => history(count)));
+const [shortHistory, longHistory] = [best(200), best(2000)];
+console.log(
+  `a first history of 2000 calls: ${(longHistory / shortHistory).toFixed(1)} times one of 200 (${longHistory.toFixed(0)} ms to ${shortHistory.toFixed(0)} ms)`,
+);
 server.getNetwork().breakAndDoNotRepairEventPipe();
 if (sum === 0) console.log(sum);

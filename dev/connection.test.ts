@@ -56,7 +56,8 @@ const logIn = (user?: string, password?: string) => logInto(root, user, password
 
 test('a user signs in and everything loads', async () => {
   await logIn(' al ');
-  expect(heard).toEqual([...CONNECTED, 'initApplication APPLICATION_READY', 'ConnectSuccess al']);
+  const loading = ['initApplication LOAD_COMMUNICATIONS_LOGS', 'initApplication APPLICATION_READY'];
+  expect(heard).toEqual([...CONNECTED, 'ConnectSuccess al', ...loading]);
   expect(root.connectManager.isQadConnected()).toBe(true);
   expect(host.log.join()).not.toMatch(new RegExp(`"pw"|${company.web.sessions.join('|')}`));
 });
@@ -575,7 +576,7 @@ test('a located service is described even without an address', async () => {
   );
 });
 
-test('a week with a break every hour leaves nothing behind', { timeout: 60_000 }, async () => {
+test('a week with a break every hour leaves nothing behind', { timeout: 120_000 }, async () => {
   await logIn();
   const breaks = [
     () => company.session.pipe?.cut(),

@@ -9,7 +9,7 @@ import { CompanyServer, type ServerRequest } from './server';
 import { serveContacts } from './server/services/contacts';
 import { serveDirectory } from './server/services/directory';
 import { serveGroups } from './server/services/groups';
-import { serveHistory } from './server/services/history';
+import { CommunicationLog, serveHistory } from './server/services/history';
 import { serveRouting } from './server/services/routing';
 import { serveTelephony } from './server/services/telephony';
 import { serveUsers } from './server/services/users';
@@ -45,7 +45,7 @@ async function start(api = '8.1', product = '11') {
   for (const serve of [serveContacts, serveDirectory, serveGroups, serveRouting, serveTelephony, serveUsers]) {
     serve(services);
   }
-  serveHistory(services, [{ id: '1', date: '2016-09-13T10:00:00Z' }]);
+  serveHistory(services, new CommunicationLog(services, [{ id: '1', date: '2016-09-13T10:00:00Z' }]));
   serveVoicemail(services);
   await startLog({ http: server.client() });
   zuk = new CZUKProtocol({ ui_type: 'ui_android' });

@@ -250,8 +250,9 @@ describe('the system manager', () => {
     expect(system.interfaceServicesRestrictions['participantManager']).toMatchObject({ subscribePresence: true });
     expect(system.interfaceServicesRestrictions).toMatchObject({
       communicationManager: { holdCall: true },
-      historyManager: { deleteElementsInHistory: false },
+      historyManager: { deleteElementsInHistory: true },
     });
+    events.clear();
     system.areMandatoriesManagersCreated('x', ['meetingManager', 'systemManager']);
     expect(events.get('onSystemMgr_ErrorOccurred')).toHaveLength(1);
   });
@@ -290,6 +291,7 @@ describe('the system manager', () => {
     const { events, system, company } = await signIn({ company: new Company({ scheme: 'http' }) });
     company.route('/pictures', ({ headers }, reply) => reply.send(200, headers['cookie'] ?? 'nobody'));
     company.requests.length = 0;
+    events.clear();
     const others = ['https://evil.example.com/pictures/c', `http://${PRIVATE}/pictures/d`];
     for (const imageURL of ['pictures/a', '/pictures/b', ...others, '/none']) {
       system.downloadImage({ imageURL }, imageURL);

@@ -13,7 +13,7 @@ import { serveDeviceManagement } from './services/deviceManagement';
 import { serveDirectory } from './services/directory';
 import { serveDocuments } from './services/documents';
 import { Groups, serveGroups } from './services/groups';
-import { serveHistory } from './services/history';
+import { CommunicationLog, serveHistory } from './services/history';
 import { serveMessages } from './services/messages';
 import { servePersonal } from './services/personal';
 import { Routing, serveRouting } from './services/routing';
@@ -50,6 +50,7 @@ export class Company extends CompanyServer {
   readonly conversations: Conversations;
   readonly calls: Calls;
   readonly deviceStates: DeviceStates;
+  readonly history: CommunicationLog;
   readonly voicemail: Voicemail;
   readonly groups: Groups;
   readonly routing: Routing;
@@ -70,8 +71,6 @@ export class Company extends CompanyServer {
     serveRouting(this.web, this.routing);
     this.assistants = new Assistants(this.session);
     serveContacts(this.web, this.session, this.assistants);
-    // Nobody has called yet.
-    serveHistory(this.web, []);
 
     this.session.welcome(() => [line('SetSystemPreferences', 'max_im_length=2000', 'jeb_version=11')]);
     this.session.identify = (command) => this.#identify(command);
@@ -84,6 +83,8 @@ export class Company extends CompanyServer {
     this.conversations = new Conversations(this);
     this.calls = new Calls(this.conversations, this.people);
     serveTelephony(this.web, this.calls, this.deviceStates);
+    this.history = new CommunicationLog(this);
+    serveHistory(this.web, this.history);
     this.voicemail = new Voicemail(this);
     serveVoicemail(this.web, this.voicemail);
     this.groups = new Groups(this);

@@ -1,4 +1,5 @@
 import type { PipeMessages } from '../../web/src/infrastructure/server';
+import { el, serialize, type XmlContent } from '../../web/src/infrastructure/xmlWriter';
 import type { CompanyServer, Reply, ServerRequest } from '.';
 
 /** A command as it arrived: "signin", or the path behind "/cgi-bin/". */
@@ -119,6 +120,11 @@ export class SessionServer {
   /** Pushes to a user, on each phone on which he is signed in. */
   pushTo<K extends keyof PipeMessages>(login: string, name: K, ...args: PipeMessages[K]): void {
     for (const pipe of this.pipesOf(login)) pipe.write(line(name, ...args));
+  }
+
+  /** Pushes an event of the web services, in the form that they all share. */
+  pushEvent(login: string, family: string, event: string, content: XmlContent): void {
+    this.pushTo(login, 'JebEvent', '', serialize(el('jebEvent', [el(family, [el(event, content)])])));
   }
 
   /** A user's open pipes: none while he is away. */

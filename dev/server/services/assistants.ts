@@ -1,5 +1,5 @@
 import { text } from '../../../web/src/infrastructure/xmlReader';
-import { el, serialize } from '../../../web/src/infrastructure/xmlWriter';
+import { el } from '../../../web/src/infrastructure/xmlWriter';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type WebServices } from '../webServices';
 
@@ -39,9 +39,10 @@ export class Assistants {
   }
 
   #tell(manager: string, assistant: string, filteringLevel: string): void {
-    const change = el('onMAFilteringLevelChanged', { manager, assistant, filteringLevel });
-    const event = serialize(el('jebEvent', [el('managerAssistant', [change])]));
-    for (const login of [manager, assistant]) this.#session?.pushTo(login, 'JebEvent', '', event);
+    const change = { manager, assistant, filteringLevel };
+    for (const login of [manager, assistant]) {
+      this.#session?.pushEvent(login, 'managerAssistant', 'onMAFilteringLevelChanged', change);
+    }
   }
 }
 

@@ -1,5 +1,5 @@
 import { list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
-import { el, serialize } from '../../../web/src/infrastructure/xmlWriter';
+import { el } from '../../../web/src/infrastructure/xmlWriter';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type WebServices } from '../webServices';
 
@@ -13,10 +13,8 @@ export function serveContactLists(services: WebServices, session?: SessionServer
   };
   const contactList = ([name, numbers]: [string, string[]]) =>
     el('contactList', [el('name', name), ...numbers.map((phoneNumber) => el('contact', { phoneNumber }))]);
-  const tell = (login: string, event: string, about: ReturnType<typeof el>) => {
-    const change = el('jebEvent', [el('contactList', [el(event, [el('loginName', login), about])])]);
-    session?.pushTo(login, 'JebEvent', '', serialize(change));
-  };
+  const tell = (login: string, event: string, about: ReturnType<typeof el>) =>
+    session?.pushEvent(login, 'contactList', event, [el('loginName', login), about]);
   services.soap('ZukContactList', 'getContactLists', ({ login }) => [...listsOf(login)].map(contactList));
   services.soap('ZukContactList', 'getContactList', ({ login, body }) => {
     const name = text('listName')(body);

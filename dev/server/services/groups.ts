@@ -144,8 +144,7 @@ export class Groups {
   }
 
   #push(login: string, event: string, content: XmlContent): void {
-    const change = el('jebEvent', [el('supervision', [el(event, content)])]);
-    this.#session?.pushTo(login, 'JebEvent', '', serialize(change));
+    this.#session?.pushEvent(login, 'supervision', event, content);
   }
 
   /** Tells each supervisor who does something else at the phone than before. */

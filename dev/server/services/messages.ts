@@ -91,7 +91,8 @@ export function serveMessages({ session, people, conversations }: Company): void
       if (conversation) conversations.change(() => join(conversation, me, 'ACTIVE', conversation.owner === me));
     } else if (display !== 'history') displayOther(command, reply);
     else if (request === 'get_replay_id') reply.send(200, kept.has(callid) ? `{"replayId":"${callid}"}` : '');
-    else if (output === 'text') reply.send(200, kept.get(callid)?.messages.map(textOf).join('\n'));
+    else if (output === 'text')
+      reply.send(200, kept.get(callid.replace('replay.', ''))?.messages.map(textOf).join('\n'));
     else {
       const entries = [...kept.values()].filter(({ participants, hidden }) => participants.has(me) && !hidden.has(me));
       reply.send(200, `{entries:[${entries.map((entry) => entryOf(entry, conversations.all.has(entry.id)))}]}`);

@@ -10,14 +10,7 @@ import {
   type UserInformation,
 } from '../../../web/src/infrastructure/records/routing';
 import { list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
-import {
-  el,
-  encodeXml,
-  given,
-  type SOAPObject,
-  serialize,
-  type XmlContent,
-} from '../../../web/src/infrastructure/xmlWriter';
+import { el, encodeXml, given, type SOAPObject, type XmlContent } from '../../../web/src/infrastructure/xmlWriter';
 import { ranksAbove } from '../../../web/src/infrastructure/ZUK/versions';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type RestQuestion, type WebServices } from '../webServices';
@@ -194,10 +187,9 @@ export class Routing {
 
   /** Newer servers push JSON, older ones XML. */
   #push(login: string, change: string, json: object, xml: (SOAPObject | undefined)[]): void {
-    const pushed = ranksAbove('8.1', this.#services.api)
-      ? serialize(el('jebEvent', [el('routingManagement', [el(`on${change}`, xml)])]))
-      : JSON.stringify({ eventName: `On${change}`, ...json });
-    this.#session?.pushTo(login, 'JebEvent', '', pushed);
+    if (ranksAbove('8.1', this.#services.api)) {
+      this.#session?.pushEvent(login, 'routingManagement', `on${change}`, xml);
+    } else this.#session?.pushTo(login, 'JebEvent', '', JSON.stringify({ eventName: `On${change}`, ...json }));
   }
 }
 

@@ -1,5 +1,5 @@
 import { text } from '../../../web/src/infrastructure/xmlReader';
-import { el, serialize, type XmlContent } from '../../../web/src/infrastructure/xmlWriter';
+import { el, type XmlContent } from '../../../web/src/infrastructure/xmlWriter';
 import type { People } from '../people';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type RestQuestion, type WebServices } from '../webServices';
@@ -59,8 +59,7 @@ export class DeviceStates {
     const device = this.#people.get(loginName)?.devices.find(({ id }) => id === deviceId);
     if (!device) return false;
     device.state = state;
-    const change = el('onDeviceStateModified', { loginName, deviceId, state });
-    this.#session?.pushTo(loginName, 'JebEvent', '', serialize(el('jebEvent', [el('telephony', [change])])));
+    this.#session?.pushEvent(loginName, 'telephony', 'onDeviceStateModified', { loginName, deviceId, state });
     return true;
   }
 }

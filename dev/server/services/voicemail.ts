@@ -1,5 +1,5 @@
 import { list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
-import { el, type SOAPObject, serialize } from '../../../web/src/infrastructure/xmlWriter';
+import { el, type SOAPObject } from '../../../web/src/infrastructure/xmlWriter';
 import type { Conversations } from '../conversations';
 import type { People } from '../people';
 import type { SessionServer } from '../sessionServer';
@@ -80,11 +80,9 @@ export class Voicemail {
 
   /** What has happened, and what waits for the user now. */
   #tell(login: string, event: string, about: SOAPObject): void {
-    const push = (family: string, name: string, content: SOAPObject[]) =>
-      this.#session?.pushTo(login, 'JebEvent', '', serialize(el('jebEvent', [el(family, [el(name, content)])])));
-    push('messaging', event, [el('loginName', login), el('mailboxId', VOICEMAIL), about]);
     const summary = el('eventSummary', { voiceMessagesNb: String(this.countNew(login)), eventWaiting: 'true' });
-    push('eventSummary', 'onEventSummaryUpdated', [summary]);
+    this.#session?.pushEvent(login, 'messaging', event, [el('loginName', login), el('mailboxId', VOICEMAIL), about]);
+    this.#session?.pushEvent(login, 'eventSummary', 'onEventSummaryUpdated', [summary]);
   }
 }
 

@@ -1,16 +1,12 @@
 import { expect, test } from 'vitest';
 import { seconds, startSignedIn } from '../../../dev/middlewareTesting';
 import { Company } from '../../../dev/server/company';
-import { serveHistory } from '../../../dev/server/services/history';
 import { Refusal } from '../../../dev/server/webServices';
 import type { CCoreLibrary } from './library';
 
 async function signIn(calls: number, options?: ConstructorParameters<typeof Company>[0]) {
   const company = new Company(options);
-  serveHistory(
-    company.web,
-    Array.from({ length: calls }, (_, index) => ({ id: String(index + 1), date: '2026-03-02T08:00:00.000Z' })),
-  );
+  for (let id = calls; id; id--) company.history.add('al', { id: String(id), date: '2026-03-02T08:00:00.000Z' });
   const { root } = await startSignedIn({ company });
   const log = (root.getProtectedObject('core') as CCoreLibrary).communicationsLog;
   const heard: unknown[] = [];
@@ -18,6 +14,7 @@ async function signIn(calls: number, options?: ConstructorParameters<typeof Comp
   /** What is heard at once, and what comes of the server. */
   const load = async (operation: 'loadCommunicationsLog' | 'reloadCommunicationsLog', ...page: [number, number]) => {
     const before = company.requests.length;
+    heard.length = 0;
     log[operation](...page);
     const atOnce = heard.splice(0);
     await seconds(1);
@@ -28,17 +25,15 @@ async function signIn(calls: number, options?: ConstructorParameters<typeof Comp
 }
 
 test('the history is asked for once, until it is to be loaded anew or somebody signs in', async () => {
-  const { company, log, load, root } = await signIn(2);
+  const { log, load, root } = await signIn(2);
   const fresh = { atOnce: [], later: [['1', '2']], asked: true };
   const kept = { atOnce: [['1', '2']], later: [], asked: false };
-  expect(await load('loadCommunicationsLog', 20, 0)).toEqual(fresh);
   expect(await load('loadCommunicationsLog', 20, 0)).toEqual(kept);
   expect(await load('reloadCommunicationsLog', 20, 0)).toEqual(fresh);
   log.init();
   root.connectManager.logout();
   await seconds(15);
   expect(await load('loadCommunicationsLog', 20, 0)).toEqual(kept);
-  serveHistory(company.web, []);
   root.connectManager.login('bo', 'pw', false, undefined, 'uc.example.com');
   await seconds(3);
   expect(await load('loadCommunicationsLog', 20, 0)).toEqual({ atOnce: [], later: [[]], asked: true });
@@ -68,7 +63,7 @@ test('an older server is asked for a page of its own, and its failure gives an e
   const { company, load } = await signIn(30, { api: '7.3', product: '7' });
   const index = () => /<[^>]*index[^>]*>(\d+)/.exec(company.requests.at(-1)?.body ?? '')?.[1];
   const first = Array.from({ length: 20 }, (_, at) => String(at + 1));
-  expect([await load('loadCommunicationsLog', 20, 3), index()]).toEqual([
+  expect([await load('reloadCommunicationsLog', 20, 3), index()]).toEqual([
     { atOnce: [], later: [first], asked: true },
     '0',
   ]);

@@ -73,9 +73,9 @@ export class CCommunicationsLog extends CEventDispatcher<typeof EVENTS> {
     this.#load('loadCommunicationsLogSinceYesterdayAtMidNight', maxResultsPerPage * page, callback);
   }
 
-  reloadCommunicationsLog(maxResultsPerPage: number, page: number): void {
+  reloadCommunicationsLog(maxResultsPerPage: number, page: number, callback?: Failed): void {
     this.#forget();
-    this.loadCommunicationsLog(maxResultsPerPage, page);
+    this.loadCommunicationsLog(maxResultsPerPage, page, callback);
   }
 
   /** Asks what waits for the user. */

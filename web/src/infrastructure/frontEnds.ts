@@ -100,6 +100,10 @@ export interface FrontEnd {
   readonly trustsServerOnly?: true;
   /** The rules by which the session server dials are loaded at the start. */
   readonly loadsDialingRules?: true;
+  /** It is shown the whole history after each connection, without asking. */
+  readonly wantsHistory?: true;
+  /** To it a call is a meeting when its record bears a conference's title. */
+  readonly namesMeetingsByRecord?: true;
   /** Seconds between two requests that hold the web-service session open. */
   readonly keepAlivePeriod: number;
 }
@@ -120,6 +124,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     fileType: 'QOR_TABLET_ANDROID',
     videoCalls: 'plain',
     addressBook: 'phone',
+    wantsHistory: true,
     hasCellularCalls: true,
     showsSoftphoneCalls: true,
     opensMessagesWithUser: true,
@@ -151,6 +156,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     asksForCertificates: true,
     hostPipe: true,
     fileType: 'QOR_TABLET_IOS',
+    namesMeetingsByRecord: true,
     videoCalls: 'plain',
     showsVideoOfOwnStackOnly: true,
     showsSoftphoneCalls: true,

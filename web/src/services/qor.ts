@@ -9,6 +9,7 @@ import { CQORConnectMgr } from './connectionManager';
 import { CContactListManager } from './contactListManager';
 import { CDicoManager } from './dicoManager';
 import { CDirectorySearchManager } from './directorySearchManager';
+import { CHistoryManager } from './historyManager';
 import { CHuntingGroupManager } from './huntingGroupManager';
 import { CLocalSipManager } from './localSipManager';
 import { pyxSoftphone } from './localSipManager/devices';
@@ -21,7 +22,7 @@ import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
 import { CRoutingManager } from './routingManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import type { HistoryManager, MeetingManager, PresentationManager, SharingManager } from './standIns';
+import type { MeetingManager, PresentationManager, SharingManager } from './standIns';
 import { CSupervisionManager } from './supervisionManager';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
@@ -55,6 +56,7 @@ const UNITS: Partial<Record<string, Unit>> = {
   communicationManager: (root, library) => new CCommunicationManager(root, library),
   messagingManager: (root, library) => new CMessagingManager(root, library),
   routingManager: (root, library) => new CRoutingManager(root, library),
+  historyManager: (root, library) => new CHistoryManager(root, library),
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
   contactListManager: (root, library) => new CContactListManager(root, library),
@@ -112,7 +114,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   messagingManager!: CMessagingManager | MockManager;
   routingManager!: CRoutingManager | MockManager;
   meetingManager!: MeetingManager | MockManager;
-  historyManager!: HistoryManager | MockManager;
+  historyManager!: CHistoryManager | MockManager;
   sharingManager!: SharingManager | MockManager;
   nativeInterface!: CNativeInterface | MockManager;
   localSipManager!: CLocalSipManager | MockManager;

@@ -1,20 +1,12 @@
 import type { CCallLeg } from '../infrastructure/conversation';
 import { type CEventDispatcher, event } from '../infrastructure/events';
+import type { ConnectSuccess } from './connectionEvents';
 
 /** Stand-ins for managers that aren't built yet. Each offers what is asked of it so far, and goes when the real one comes. */
 
-export interface HistoryManager {
-  init(): void;
-  setStorageTableNameOfHistoryIM(server: string | undefined, user: string | undefined): void;
-  purgeLocalStorageHistoryIM(): void;
-  /** Keeps the messages of a conversation that has ended. */
-  storeLocalStorageHistoryIM(id: string, messages: readonly object[]): void;
-  /** A message that waited for the user is an entry of the history, until he deletes it. */
-  storeOfflineImAsHistoryItem(idIM: string): void;
-  deleteOfflineHistoryItem(idIM: string): void;
-}
-
 const MEETING_EVENTS = {
+  /** The meetings have been loaded for this connection, or can't be. */
+  onMeetingMgr_meetingsLoaded: event<[ConnectSuccess]>(),
   onMeetingMgr_meetingStatusChanged:
     event<[{ state: 'active' | 'inactive' | 'expired'; callId?: string; vanity?: string }]>(),
 };

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type HistoryCall, serveHistory } from '../../../../dev/server/services/history';
+import { CommunicationLog, type HistoryCall, serveHistory } from '../../../../dev/server/services/history';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
 import type { ZUKComLogs } from './ZUKComLogs';
@@ -18,7 +18,7 @@ let told: unknown[];
 beforeEach(async () => {
   services = await startServices({ api: '7.3' });
   services.core.breakAndDoNotRestartKeepAlive();
-  serveHistory(services.services, CALLS);
+  serveHistory(services.services, new CommunicationLog(services.services, CALLS));
   client = services.core.getComLogs();
   told = [];
   const hub = services.core.getHub();

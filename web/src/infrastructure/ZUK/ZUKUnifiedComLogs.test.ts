@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type HistoryCall, serveHistory } from '../../../../dev/server/services/history';
+import { CommunicationLog, type HistoryCall, serveHistory } from '../../../../dev/server/services/history';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
 import type { HistoryRecord } from '../records/comLog';
@@ -21,7 +21,7 @@ const failed = vi.fn();
 
 beforeEach(async () => {
   services = await startServices();
-  serveHistory(services.services, CALLS);
+  serveHistory(services.services, new CommunicationLog(services.services, CALLS));
   services.core.getApiFwk().openRestSession(true);
   client = services.core.getUnifiedComLogs();
   told = [];

@@ -4,6 +4,7 @@ import { guard, operation } from '../operation';
 import { type Done, type ServiceError, valueOrError } from '../outcome';
 import { nothing } from '../reader';
 import { audioComLog, type ComHistoryRecord, type HistoryRecord, imHistoryEntry } from '../records/comLog';
+import { Undertaking } from '../undertaking';
 import type { Hub } from './hub';
 import { address, RestClient } from './restClient';
 import { SOAPProxy } from './SOAPProxy';
@@ -31,6 +32,8 @@ export class ZUKUnifiedComLogs extends RestClient {
   readonly E_MISSED_UP = 'ZUKComLogs.missed_calls_updated';
   readonly E_COMLOG_ERROR = 'ZUKComLogs.error';
   #attempts = 0;
+  /** A load that another one overtakes tells nothing: its answer is older. */
+  readonly #loading = new Undertaking();
   /** Whoever was given the list may keep it: deletions and acknowledgements change it in place. */
   #comLogs: HistoryRecord[] = [];
 
@@ -77,6 +80,7 @@ export class ZUKUnifiedComLogs extends RestClient {
       this.#attempts = 0;
       this.#addMissedCalls(recordsOf(data));
     });
+    this.#loading.begin();
     this.#get(query.length ? `?${query.join('&')}` : '', 'onGetHistoryErrorCb', (outcome) => {
       if (outcome.ok) answered(outcome.value);
       else callback?.(valueOrError<never>(outcome));
@@ -162,7 +166,8 @@ export class ZUKUnifiedComLogs extends RestClient {
   }
 
   #get(path: string, failure: string, done: Done<unknown>): void {
-    this.call('GET', path, (data) => data, done, { log: { request: [], failure } });
+    const current = this.#loading.whileCurrent(done);
+    this.call('GET', path, (data) => data, current, { log: { request: [], failure } });
   }
 }
 

@@ -13,4 +13,7 @@ export class StandIns extends ManagerPart<CCommunicationManager> {
   }
 
   joinConference(_join: Omit<PendingJoin, 'since'> & { IM_media_just_joined?: boolean }): void {}
+
+  /** Tells the host the messages of a conversation that still goes on, where none are known. */
+  completeIMSessionIfStillActive(_item: { callId?: string; allData: object }): void {}
 }

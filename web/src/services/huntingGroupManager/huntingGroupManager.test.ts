@@ -77,9 +77,9 @@ test('another user hears of his own groups only, and a PYX user of none', async 
     events();
     await logIn(root, login);
     const told = events().filter(([name]) => /HuntingGroup|initApplication/.test(name));
-    return told.map(([, data]) => Object.values(data as object)[0]).filter((key) => key !== 'LOGIN_IN_PROGRESS');
+    return told.map(([, data]) => Object.values(data as object)[0]).filter((key) => !/^LO/.test(key));
   };
-  expect(await next('bo')).toEqual(['APPLICATION_READY', '7']);
+  expect(await next('bo')).toEqual(['7', 'APPLICATION_READY']);
   company.groups.set('g2', 'cy', AGENT);
   expect(await next('cy')).toEqual(['APPLICATION_READY']);
 });

@@ -4,6 +4,7 @@ import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import type { VoiceMessage } from '../../infrastructure/ZUK/ZUKMessaging';
+import { changedParty } from '../changedParty';
 import { ManagerPart } from '../managerParts';
 import { askCanonical } from '../numbers';
 import type { CParticipant, ParticipantInfo, ParticipantJson } from '../participantManager';
@@ -232,24 +233,14 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
   }
 
   /** Somebody has another number or user id now. For the host his messages are new ones. */
-  #replaceSender({ participant: changed, requestId }: KeysChange): void {
-    const { phoneNumber, oldPhoneNumber, userid, oldUserid } = changed ?? {};
-    const hasOtherNumber = !!oldPhoneNumber && oldPhoneNumber !== phoneNumber;
-    const hasOtherUserid = !!oldUserid && oldUserid !== userid;
-    const isHis = ({ sender }: VoiceMessageJson) =>
-      (hasOtherNumber && sender?.phoneNumber === oldPhoneNumber) || (hasOtherUserid && sender?.userid === oldUserid);
-    const { participantManager } = this.manager.root;
+  #replaceSender({ participant, requestId }: KeysChange): void {
+    const change = changedParty(this.manager, participant);
+    if (!change) return;
+    const isHis = ({ sender }: VoiceMessageJson) => change.isMeant(sender);
     for (const message of [...this.manager.voiceMessages.values()].filter(isHis)) {
       this.sendDeleteMessageEvent(message.id, requestId);
-      const known =
-        (hasOtherNumber && participantManager.getInfoParticipant(phoneNumber, 'phoneNumber')) ||
-        participantManager.getInfoParticipant(userid, 'userid');
-      if (!known) {
-        const strange = () => `STRANGE: participant not found: ${JSON.stringify(changed)}`;
-        logger.debug(this.logCategory, strange);
-      }
-      const party = known ?? participantManager.newParticipant(phoneNumber ?? '', changed);
-      this.sendAddMessageEvent({ ...message, sender: participantManager.serializeParticipant(party) }, requestId);
+      const sender = this.manager.root.participantManager.serializeParticipant(change.party);
+      this.sendAddMessageEvent({ ...message, sender }, requestId);
     }
   }
 }

@@ -1,0 +1,308 @@
+import { expect, test } from 'vitest';
+import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { Company } from '../../../../dev/server/company';
+import { Refusal } from '../../../../dev/server/webServices';
+import { CIM } from '../../infrastructure/im';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import type { CHistoryManager } from '.';
+import type { HistoryItemJson } from './item';
+
+const start = (options: StartOptions = {}) => startSignedIn('historyManager', options);
+
+/** What the host hears after the step: for an item its event, id, state and people. */
+async function hear(phone: SignedIn, step?: (manager: CHistoryManager) => unknown, wait = 1): Promise<unknown[]> {
+  step?.(phone.root.historyManager as CHistoryManager);
+  await seconds(wait);
+  return phone.events().flatMap(([event, data]): unknown[] => {
+    const name = event.replace(/on\w+?_/, '');
+    if (event.startsWith('onHistoryManager') || name === 'SummaryComplete') return [];
+    if (!name.endsWith('Item')) return data ? [[name, data]] : [name];
+    const { id, type, isMissed, acknowledged, participants } = data as HistoryItemJson;
+    const people = participants.map((party) => party.lastName || party.phoneNumber || party.userid || party.login);
+    const state = isMissed ? 'missed' : acknowledged === 'false' ? 'new' : type;
+    return [`${name} ${id} ${state} ${people.join('+')}`];
+  });
+}
+
+const core = ({ root }: SignedIn) => root.getProtectedObject('core') as CCoreLibrary;
+
+test('whoever comes back finds the calls that he has missed, and hears of each later one at once', async () => {
+  const company = new Company();
+  const bo = await start({ company, login: 'bo' });
+  await hear(bo);
+  const call = async () => {
+    company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+    await seconds(5);
+    company.calls.act('bo', 'dropMe');
+  };
+  await call();
+  expect(await hear(bo)).toEqual(['newItem 1001 audio Bundy']);
+  const al = await start({ company });
+  expect(await hear(al)).toEqual(['newItem 1002 missed Ek', 'loadComplete']);
+  await call();
+  expect(await hear(al)).toEqual(['newItem 1004 missed Ek']);
+  expect(await hear(al, (manager) => manager.acknowledgeHistoryItems([1002, '1004']))).toEqual([
+    'updateItem 1002 audio Ek',
+    'updateItem 1004 audio Ek',
+  ]);
+  // A shown item stays where it is until the server says that it has gone.
+  expect(await hear(al, (manager) => manager.deleteElementsInHistory({ recordIdArray: ['im_1002'] }))).toEqual([
+    'deleteItem 1002 audio Ek',
+  ]);
+  expect(await hear(al, (manager) => manager.sendHistory())).toEqual(['newItem 1004 audio Ek', 'loadComplete']);
+  expect(await hear(al, (manager) => manager.deleteElementsInHistory({ deleteAll: true }))).toEqual([
+    'deleteItem 1004 audio Ek',
+  ]);
+});
+
+test('what was written is read again after a restart', async () => {
+  const al = await start();
+  const { company } = al;
+  const bo = await start({ company, login: 'bo' });
+  await hear(al);
+  const chat = core(al).conversations.add();
+  for (const message of ['Lunch?', 'At noon?']) {
+    chat.IMs.send(Object.assign(new CIM(), { message, to: 'bo@example.com' }));
+    await seconds(1);
+  }
+  chat.IMs.exit_im();
+  core(bo).conversations.getConversation(chat.id)?.IMs.exit_im();
+  expect(await hear(al)).toEqual(['newItem im_1001 im Ek']);
+  const again = await start({ company });
+  expect(await hear(again)).toEqual(['newItem im_1001 im bo@example.com', 'loadComplete']);
+  const senderParticipant = { userid: 'al@example.com' };
+  const messages = ['Lunch?', 'At noon?'].map((message) => ({ senderParticipant, message }));
+  expect(await hear(again, (manager) => manager.loadInstantMessagesFromHistory('im_1001'))).toMatchObject([
+    ['loadIMsHistoryComplete', { historyItemId: 'im_1001', messages }],
+  ]);
+});
+
+/** Lets the server's answers about the history take so many seconds. They tell what was so when it was asked. */
+function delayHistory(company: Company): (count: number) => void {
+  const handle = company.handle.bind(company);
+  return (count) => {
+    company.handle = (request, reply) => {
+      const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), count * 1000);
+      handle(request, request.path.endsWith('/comlog') ? { ...reply, send } : reply);
+    };
+  };
+}
+
+/** The names of what the host hears, without the counters. */
+const progress = (phone: SignedIn) =>
+  phone.events().flatMap(([name, data]) => {
+    const { id, key } = (data ?? {}) as { id?: string; key?: string };
+    return /Complete$|newItem/.test(name) && !name.includes('Summary') ? (id ?? 'all') : (key ?? []);
+  });
+
+test('the application waits for the history, but not for ever', async () => {
+  const company = new Company();
+  company.history.add('al', {});
+  delayHistory(company)(30);
+  const al = await startSignedIn('historyManager', 'systemManager', { company });
+  await seconds(27);
+  expect(progress(al).slice(-1)).toEqual(['LOAD_COMMUNICATIONS_LOGS']);
+  await seconds(1);
+  expect(progress(al)).toEqual(['APPLICATION_READY']);
+  await seconds(60);
+  expect(progress(al)).toEqual(['1001', 'all', 'APPLICATION_READY']);
+});
+
+test('each connection shows what its own load has brought', async () => {
+  const company = new Company();
+  company.history.add('al', {});
+  const delay = delayHistory(company);
+  delay(6);
+  const al = await startSignedIn('historyManager', 'systemManager', { company });
+  delay(12);
+  company.session.pipe?.cut();
+  company.history.add('al', { answered: true });
+  await seconds(60);
+  expect(progress(al).slice(-4)).toEqual(['1001', '1002', 'all', 'APPLICATION_READY']);
+});
+
+test('after a break only what is new is asked for, unless the last load is too old', async () => {
+  const company = new Company();
+  company.history.add('al', {});
+  await start({ company });
+  const asked = async () => {
+    company.requests.length = 0;
+    company.session.pipe?.cut();
+    await seconds(10);
+    return company.requests.filter(({ path }) => path.endsWith('/comlog')).map(({ query }) => query.split('&')[0]);
+  };
+  const missed = 'unacknowledged=true';
+  expect(await asked()).toEqual(['afterDate=2026-03-01T00:00:00.000Z', missed]);
+  await seconds(40 * 3600);
+  expect(await asked()).toEqual(['limit=200', missed]);
+  expect(await asked()).toEqual(['afterDate=2026-03-03T00:00:00.000Z', missed]);
+});
+
+interface Told {
+  readonly id?: object;
+  readonly [detail: string]: unknown;
+}
+
+/** Lets the server record a call of "al" with these parties. */
+function record({ company }: SignedIn, recordId: number, parties: readonly Told[], details: object = {}): void {
+  const participants = [
+    { identity: { id: { loginName: 'al' } }, role: 'CALLEE', answered: false },
+    ...parties.map(({ anonymous = false, reason, initialCalled, role, ...identity }) => {
+      return { identity, anonymous, reason, initialCalled, role };
+    }),
+  ];
+  const times = { beginDate: '2026-03-02T08:00:00Z', endDate: '2026-03-02T08:01:00Z' };
+  const call = { recordId, medias: ['AUDIO'], acknowledged: false, participants, ...times, ...details };
+  company.session.pushTo('al', 'JebEvent', '', JSON.stringify({ eventName: 'OnComRecordCreated', record: call }));
+}
+
+test('the host sees who was in a call, and no call that was none', async () => {
+  const al = await start();
+  await hear(al);
+  const of = (...parties: Told[]) => hear(al, () => record(al, 7, parties));
+  const doe = { id: { phoneNumber: '+49301' }, lastName: 'Doe', type: { main: 'EXTERNAL', subType: 'PUBLIC' } };
+  expect(await of({ id: { phoneNumber: '5001' }, type: { main: 'USER' } })).toEqual(['newItem 7 missed 5001']);
+  expect(await of(doe)).toEqual(['newItem 7 missed Doe']);
+  expect(await of({ ...doe, id: { phoneNumber: '+49302' }, lastName: '+49 302' })).toEqual(['newItem 7 missed +49302']);
+  expect(await of({ ...doe, anonymous: true })).toEqual(['newItem 7 missed anonymous']);
+  // A party without a number, a conference that the middleware has opened itself, and a bridge
+  const session = { id: { phoneNumber: 'session_7' } };
+  expect(await of({ id: { loginName: 'x' } })).toEqual([]);
+  expect(await of(session)).toEqual([]);
+  expect(await of(session, doe)).toEqual(['newItem 7 missed session_7+Doe']);
+  al.company.requests.length = 0;
+  expect(await of({ id: { phoneNumber: 'x3314000' } })).toEqual([]);
+  expect(al.company.requests[0]?.body).toContain('<recordId>7</recordId></acknowledgeCallRecordsRequest>');
+});
+
+test('a call that somebody else took waits two seconds for him whom nobody knows yet', async () => {
+  const al = await start();
+  await hear(al);
+  const { company } = al;
+  const handle = company.handle.bind(company);
+  let delay = 700;
+  company.handle = (request, reply) => {
+    if (request.path.includes('ContactProfile')) setTimeout(() => handle(request, reply), delay);
+    else handle(request, reply);
+  };
+  let sent: [time: number, party?: string][] = [];
+  al.onEvent(({ name, data: [item] }) => {
+    if (name === 'onHistoryMgr_newItem') sent.push([Date.now(), (item as HistoryItemJson).initialCalled?.lastName]);
+  });
+  const take = async (recordId: number, loginName: string, removed = false) => {
+    const initialCalled = { id: { loginName } };
+    record(al, recordId, [{ id: { phoneNumber: '+49301' }, initialCalled, role: 'CALLER' }]);
+    if (removed) company.session.pushTo('al', 'JebEvent', '', JSON.stringify({ eventName: 'OnComRecordsDeleted' }));
+    const since = Date.now();
+    sent = [];
+    await seconds(3);
+    return sent.map(([time, party]) => [Math.round((time - since) / 100) / 10, party]);
+  };
+  expect(await take(7, 'cy')).toEqual([[1, 'Oz']]);
+  delay = 10_000;
+  expect(await take(8, 'dee')).toEqual([[2, undefined]]);
+  expect(await take(9, 'eve', true)).toEqual([]);
+});
+
+test('an older server keeps no messages: they stay here until the next connection', async () => {
+  const company = new Company({ api: '7.3', product: '7' });
+  const bo = await start({ company, login: 'bo' });
+  const al = await start({ company });
+  expect(await hear(al)).toEqual(['loadComplete']);
+  const chat = core(al).conversations.add();
+  chat.IMs.send(Object.assign(new CIM(), { message: 'Lunch?', to: 'bo@example.com' }));
+  await seconds(1);
+  chat.IMs.exit_im();
+  core(bo).conversations.getConversation(chat.id)?.IMs.exit_im();
+  const id = `im_0.${chat.id}`;
+  expect(await hear(al)).toEqual([`newItem ${id} im Ek`]);
+  const load = (manager: CHistoryManager) => manager.loadInstantMessagesFromHistory(id);
+  expect(await hear(al, load)).toMatchObject([
+    ['loadIMsHistoryComplete', { historyItemId: id, messages: [{ message: 'Lunch?' }] }],
+  ]);
+  company.session.pipe?.cut();
+  // From then on it is the session server's.
+  expect(await hear(al, undefined, 10)).toEqual([
+    `deleteItem ${id} im Ek`,
+    `newItem im_${chat.id} im Ek`,
+    'loadComplete',
+  ]);
+  expect(await hear(al, load)).toEqual([]);
+});
+
+test('messages that have waited go with the history, unseen', async () => {
+  const al = await start();
+  const { session } = al.company;
+  const bo = await start({ company: al.company, login: 'bo' });
+  core(bo).messages.send('Call me', 'al@example.com');
+  core(bo).messages.send('Now!', 'al@example.com');
+  await seconds(1);
+  core(al).messages.getMore();
+  await hear(al);
+  /** What the host hears, and what the server is to do with the messages. */
+  const use = async (step: (manager: CHistoryManager) => void) => {
+    session.commands.length = 0;
+    const told = await hear(al, step);
+    const changes = session.commands.filter(({ action }) => action === 'modify_deferred_event');
+    return [...told, ...changes.map(({ fields }) => fields['read'] ?? `delete ${fields['delete']}`)];
+  };
+  const show = (manager: CHistoryManager) => {
+    for (const id of ['m1', 'm2', 'm2']) manager.storeOfflineImAsHistoryItem(id);
+    manager.sendHistory();
+  };
+  expect(await use(show)).toEqual(['loadComplete']);
+  expect(await use((manager) => manager.setOfflineImRead('ALL'))).toEqual(['all']);
+  expect(await use((manager) => manager.setOfflineImRead('m2'))).toEqual(['m2']);
+  expect(await use((manager) => manager.deleteOfflineIm('m1'))).toEqual(['delete m1']);
+  expect(await use((manager) => manager.deleteElementsInHistory({ deleteAll: true }))).toEqual(['delete m2']);
+});
+
+test('what the host asks for in vain is told on both events', async () => {
+  const al = await start();
+  await hear(al);
+  const { history, web } = al.company;
+  const [seen, missed] = [history.add('al', { answered: true, acknowledged: true }), history.add('al', {})];
+  await hear(al);
+  const errors = async (step: (manager: CHistoryManager) => void) => {
+    step(al.root.historyManager as CHistoryManager);
+    await seconds(1);
+    const told = al.events().map(([name, data]): [string, unknown] => [name, data]);
+    const [older, newer] = ['onHistoryManager_', 'onHistoryMgr_'].map((name) =>
+      told.flatMap(([event, error]) => (event === `${name}ErrorOccurred` ? [error] : [])),
+    );
+    expect(newer).toEqual(older);
+    return newer;
+  };
+  expect(await errors((manager) => manager.acknowledgeHistoryItems([seen, missed, 'x'], 'r'))).toMatchObject([
+    { unknownHistoryItem: ['x'], labelKey: 'GLOBAL_PARAMETER_ERROR', requestId: 'r' },
+    { acknowledgedHistoryItem: [seen], calledApi: 'acknowledgeHistoryItems' },
+  ]);
+  expect(await errors((manager) => manager.deleteElementsInHistory({ recordIdArray: [] }, 'r'))).toMatchObject([
+    { labelKey: 'INVALID_RECORDID', requestId: 'r' },
+  ]);
+  expect(await errors((manager) => manager.loadInstantMessagesFromHistory(undefined))).toMatchObject([
+    { labelKey: 'INVALID_HISTORY_ITEM_ID', calledApi: 'loadInstantMessagesFromHistory' },
+  ]);
+  web.soap('ZukCommunicationLog', 'acknowledgeCallRecords', new Refusal('ERROR_BUSY', 'later'));
+  web.rest('DELETE', '/1.0/comlog', new Refusal('ERROR_BUSY', 'later'));
+  const error = { resultCode: 'ERROR_BUSY', comment: 'later' };
+  expect(await errors((manager) => manager.acknowledgeHistoryItems([missed], 'r'))).toMatchObject([
+    { ...error, webServiceOperation: 'acknowledgeCallRecords', calledApiParameters: { error } },
+  ]);
+  expect(await errors((manager) => manager.deleteElementsInHistory({ recordIdArray: [missed] }, 'r'))).toMatchObject([
+    { ...error, webService: 'ZukUnifiedComLogs', calledApiParameters: { jsonObj: { recordIdArray: [missed] } } },
+  ]);
+});
+
+test('somebody with another number is somebody else in the history', async () => {
+  const al = await start();
+  await hear(al);
+  const external = { type: { main: 'EXTERNAL' } };
+  record(al, 7, [{ id: { phoneNumber: '+49301' }, lastName: 'Doe', ...external }]);
+  record(al, 8, [{ id: { phoneNumber: '+49302' }, lastName: 'Roe', ...external }]);
+  await hear(al);
+  const participant = { phoneNumber: '+49302', oldPhoneNumber: '+49301' };
+  const change = () =>
+    al.root.participantManager.dispatch('onParticipantMgr_participantKeysChanged', [{ participant }]);
+  expect(await hear(al, change)).toEqual(['deleteItem 7 missed Doe', 'newItem 7 missed Roe']);
+});

@@ -1,0 +1,182 @@
+import { readTime } from '../../infrastructure/dates';
+import { fill } from '../../infrastructure/fill';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import type { ComLogRecord, RemoteParty } from '../../infrastructure/records/comLog';
+import { splitList } from '../../infrastructure/texts';
+import { ManagerPart } from '../managerParts';
+import type { CParticipant, ParticipantInfo } from '../participantManager';
+import type { CHistoryManager } from '.';
+import { CHistoryItem, type HistoryItemJson, type HistorySource, type MessagesSource } from './item';
+
+const ANONYMOUS = 'anonymous';
+const EXTERNAL = 'EXTERNAL';
+
+/** Making the history's items of what the servers tell, and telling the host of them. */
+export class HistoryItems extends ManagerPart<CHistoryManager> {
+  /** Gives the item of a record; nothing where the history keeps none. */
+  @operation()
+  itemOf(data: HistorySource): CHistoryItem | undefined {
+    const item = new CHistoryItem(data);
+    if (item.type === 'audio') this.#setHistoryItemUsingZUKComLog(item, data as ComLogRecord);
+    else if (item.type === 'im') this.#setHistoryItemUsingQADComLog(item, data as MessagesSource);
+    else if (item.type === 'imOffline') item.id = data.id ?? '';
+    return item.id ? item : undefined;
+  }
+
+  /** Gives an item as events name it; nothing when that fails. */
+  @operation()
+  jsonSerialize(item: CHistoryItem): HistoryItemJson | undefined {
+    const { id, type, beginDateInMs, endDateInMs, participants, initialCalled, participantWhoFinallyAnswered } = item;
+    const { participantManager } = this.manager.root;
+    const json: HistoryItemJson = {
+      id,
+      type,
+      beginDateInMs,
+      endDateInMs,
+      participants: participants.flatMap((party) => participantManager.serializeParticipant(party) ?? []),
+    };
+    if (type === 'audio') {
+      const { answered, acknowledged, isMissed, outgoing, reason } = item;
+      Object.assign(json, { answered, acknowledged, isMissed, outgoing }, reason && { reason });
+      if (initialCalled) json.initialCalled = participantManager.serializeParticipant(initialCalled);
+      if (participantWhoFinallyAnswered) {
+        json.participantWhoFinallyAnswered = participantManager.serializeParticipant(participantWhoFinallyAnswered);
+      }
+    } else if (type === 'meeting') Object.assign(json, { meetingCallId: item.meetingCallId, subject: item.subject });
+    else if (type === 'im') json.callId = item.callId;
+    return json;
+  }
+
+  // Calls
+
+  @operation()
+  #setHistoryItemUsingZUKComLog(item: CHistoryItem, record: ComLogRecord): void {
+    const { id, acknowledged, answered, outgoing, reason, initialCalled, remoteParties } = record;
+    const { participantWhoFinallyAnswered: answering } = record;
+    const { participantManager } = this.manager.root;
+    const [begin, end] = [readTime(record.beginDate), readTime(record.endDate)];
+    item.id = id ?? '';
+    item.beginDateInMs = begin || end;
+    item.endDateInMs = end || begin;
+    Object.assign(item, { acknowledged, answered, outgoing });
+    // Of a call that was picked up the reason says nothing without him for whom it was.
+    if (reason && (reason !== 'PICKUP' || initialCalled)) item.reason = reason;
+    item.initialCalled = participantManager.party(initialCalled?.id?.phoneNumber, initialCalled?.id?.loginName);
+    item.participantWhoFinallyAnswered = participantManager.party(answering?.phoneNumber, answering?.login);
+    item.isMissed = [acknowledged, outgoing, answered].every((flag) => flag === 'false');
+    item.participants = remoteParties.flatMap((party) => this.#participantOf(party, id) ?? []);
+    if (remoteParties.length) this.#makeMeeting(item, record);
+  }
+
+  #makeMeeting(item: CHistoryItem, { confCallId: meetingCallId, conferenceSubject }: ComLogRecord): void {
+    if (!meetingCallId) return;
+    const { root, library } = this.manager;
+    const conference = library.conferences.conferenceById[meetingCallId];
+    const [only, ...others] = item.participants;
+    const isWithBridge = only?.type === 'SERVICE' && !others.length;
+    const { namesMeetingsByRecord } = frontEnd(root.applicationType);
+    if (conferenceSubject && namesMeetingsByRecord && library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) {
+      Object.assign(item, { type: 'meeting', meetingCallId, subject: conferenceSubject });
+    } else if (conference && isWithBridge) {
+      Object.assign(item, { type: 'meeting', meetingCallId, subject: conference.subject });
+    }
+  }
+
+  /** Lets everybody know what the record tells of a party. */
+  #participantOf(party: RemoteParty, recordId: string | undefined): CParticipant | undefined {
+    const { participantManager } = this.manager.root;
+    const { phoneNumber: number, anonymous } = party;
+    if (anonymous === 'true' || number?.toLowerCase() === ANONYMOUS) return participantManager.party(ANONYMOUS);
+    if (!number) {
+      logger.warn(this.logCategory, `A party of the record ${recordId} has no number`);
+      return undefined;
+    }
+    const info = this.#describe(party, number);
+    const known =
+      info.type === 'USER'
+        ? participantManager.getParticipant({ phoneNumber: number })
+        : participantManager.getInfoParticipant(number, 'phoneNumber');
+    this.#complete(known ?? this.#newParty(number, info), info, recordId);
+    // It may be somebody else's record now.
+    return participantManager.getParticipant({ phoneNumber: number });
+  }
+
+  #describe(party: RemoteParty, phoneNumber: string): ParticipantInfo {
+    const { userType = '', subType, gsmCanonicalNumber, login, firstname, lastname, displayName, imgSrc } = party;
+    const { participantManager } = this.manager.root;
+    const isExternal = userType.startsWith(EXTERNAL);
+    let type = isExternal && subType && subType !== 'null' ? `${userType}_${subType}` : userType;
+    if (type === EXTERNAL && phoneNumber.startsWith('sip:') && phoneNumber.includes('@')) type = 'EXTERNAL_PUBLIC';
+    const nameOf = (name: string | undefined) => (name && !participantManager.isPhoneNumber(name) ? name : undefined);
+    return {
+      phoneNumber,
+      type,
+      login: (type === 'USER' && login) || '',
+      firstName: firstname ?? '',
+      lastName: nameOf(lastname) ?? '',
+      displayName: nameOf(displayName),
+      canonicalNumber: type === 'USER' ? phoneNumber : gsmCanonicalNumber,
+      ...(imgSrc && { imgSrc }),
+    };
+  }
+
+  #newParty(number: string, info: ParticipantInfo): CParticipant {
+    const { participantManager } = this.manager.root;
+    const party = participantManager.newParticipant(number);
+    party.userid = number;
+    if (participantManager.isPhoneNumber(number)) party.phoneNumber = number;
+    else party.login = info.login = number;
+    return participantManager.storeLocalInformation(party);
+  }
+
+  #complete(party: CParticipant, info: ParticipantInfo, recordId: string | undefined): void {
+    const { participantManager } = this.manager.root;
+    const { phoneNumber, userid, login, type, isFavourite } = party;
+    if (isFavourite) {
+      participantManager.updateFavourite(info);
+      return;
+    }
+    const kind = participantManager.isPhoneNumber(phoneNumber)
+      ? 'phoneNumber'
+      : (userid && 'userid') || (login && 'loginName');
+    if (!kind) return;
+    if (kind === 'userid') info.userid = userid;
+    else if (kind === 'loginName') info.login = login;
+    if (type !== 'PENDING') {
+      const requestId = `QOR_MDW_setHistoryItemUsingZUKComLog_recordId_${recordId}`;
+      participantManager.updateParticipant(info, kind, requestId);
+      return;
+    }
+    const changed = fill(party, { ...info, nickname: info.displayName }, PENDING_RULES);
+    if (changed.length) participantManager.updateParticipantUsingDataFromCommunicationMgr(party);
+  }
+
+  // Messages
+
+  @operation()
+  #setHistoryItemUsingQADComLog(item: CHistoryItem, entry: MessagesSource): void {
+    const { id, callid, startUtc, endUtc, participants } = entry;
+    const { participantManager } = this.manager.root;
+    item.id = `im_${id}`;
+    item.beginDateInMs = startUtc * 1000 || Date.now();
+    item.endDateInMs = endUtc * 1000 || Date.now();
+    item.callId = callid;
+    item.participants = splitList(participants).flatMap((identity) => {
+      const party = participantManager.party(identity);
+      return party && !party.isLoggedUser() ? party : [];
+    });
+  }
+}
+
+/** What a record adds to somebody who is still looked for. */
+const PENDING_RULES = {
+  phoneNumber: 'missing',
+  canonicalNumber: 'missing',
+  login: 'missing',
+  firstName: 'missing',
+  lastName: 'missing',
+  nickname: 'missing',
+  imgSrc: 'missing',
+} as const;

@@ -1,0 +1,181 @@
+import { yesterdayAtMidnight } from '../../infrastructure/dates';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { logger } from '../../infrastructure/logging';
+import { continued, messageOf, operation } from '../../infrastructure/operation';
+import { isCutShort, type ServiceError } from '../../infrastructure/outcome';
+import type { HistoryRecord } from '../../infrastructure/records/comLog';
+import type { ConnectSuccess } from '../connectionEvents';
+import { CStartUpError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { CHistoryManager } from '.';
+import type { MessagesSource } from './item';
+
+/** Milliseconds from the meetings to the history. */
+const DELAY = 1500;
+/** Milliseconds after a connection in which the application waits for the history. */
+const PATIENCE = 30_000;
+const PAGE_SIZE = 20;
+
+type Source = 'calls' | 'messages';
+
+interface Load {
+  /** The sources that haven't answered yet. */
+  readonly awaited: Set<Source>;
+  /** When they were asked. */
+  readonly time: string;
+}
+
+/** Loading the history at each connection, and showing the host all of it. */
+export class Loading extends ManagerPart<CHistoryManager> {
+  /** This connection's load. Nothing before it begins. */
+  #current: Load | undefined;
+  /** The host is to get the history as soon as it is there. */
+  #isOwed = false;
+  /** Everything until then has been loaded. */
+  #heldUntil = '';
+  #delay: ReturnType<typeof setTimeout> | undefined;
+  #patience: ReturnType<typeof setTimeout> | undefined;
+
+  override start(): void {
+    const { manager } = this;
+    const { root, library } = manager;
+    const disconnected = () => {
+      this.#stop();
+      manager.reportReady(false);
+    };
+    manager.followConnection((connection) => this.#connect(connection), disconnected, { report: 'event' });
+    manager.hear(root.startedManager('meetingManager'), 'onMeetingMgr_meetingsLoaded', (connection) =>
+      this.#loadLater(connection),
+    );
+    manager.hear(library.communicationsLog, 'onCommunicationsLogComplete', (records) => this.#takeCalls(records));
+  }
+
+  override forgetUser(): void {
+    this.#stop();
+    this.#isOwed = false;
+    this.#heldUntil = '';
+  }
+
+  /** Shows the host the whole history, now or as soon as it is loaded. */
+  @operation()
+  sendHistory(): void {
+    if (this.#current?.awaited.size === 0) this.sendAllHistoryItems();
+    else this.#isOwed = true;
+  }
+
+  /** It takes its time: nobody may take the event pipe for dead meanwhile. */
+  @operation()
+  sendAllHistoryItems(): void {
+    const { manager } = this;
+    const { server } = manager.library;
+    const hasPipe = manager.root.connectManager.getConnectionMode().qad;
+    if (hasPipe) server.forceStopKeepAlive();
+    for (const item of Object.values(manager.historyLog)) manager.sendNewHistoryItemEvent(item, true);
+    this.#isOwed = false;
+    clearTimeout(this.#patience);
+    manager.announce('onHistoryMgr_loadComplete', []);
+    manager.reportReady(true);
+    if (hasPipe) server.forceRestartKeepAlive();
+  }
+
+  #connect(connection: ConnectSuccess): void {
+    const { manager } = this;
+    const { systemManager, applicationType } = manager.root;
+    systemManager.areMandatoriesManagersCreated('historyManager', ['communicationManager', 'meetingManager']);
+    clearTimeout(this.#patience);
+    if (manager.isComLogAutomaticallyLoaded) {
+      // The first history may never come.
+      this.#patience = manager.later(PATIENCE, 'reportReady', () => manager.reportReady(true));
+    } else manager.reportReady(true);
+    manager.purgeLocalStorageHistoryIM();
+    if (frontEnd(applicationType).wantsHistory) this.sendHistory();
+    // Where there are no meetings, nobody tells that they are loaded.
+    if (!manager.root.startedManager('meetingManager')) this.#loadLater(connection);
+  }
+
+  #stop(): void {
+    this.#current = undefined;
+    clearTimeout(this.#delay);
+    clearTimeout(this.#patience);
+  }
+
+  #loadLater({ ignoreReloadData }: ConnectSuccess): void {
+    clearTimeout(this.#delay);
+    this.#delay = this.manager.later(DELAY, 'loadHistory', () => this.#load(ignoreReloadData));
+  }
+
+  #load(isRestHeld: boolean): void {
+    const { manager } = this;
+    const { communicationsLog, conversations, zukProtocol } = manager.library;
+    manager.MAX_RESULTS_PER_PAGE = PAGE_SIZE;
+    manager.root.systemManager.announce('onSystemMgr_initApplication', [{ key: 'LOAD_COMMUNICATIONS_LOGS' }]);
+    const load: Load = { awaited: new Set(['calls', 'messages']), time: new Date().toISOString() };
+    this.#current = load;
+    const heldUntil = this.#heldUntil;
+    // What is older than that is missed after a long break.
+    const isRecent = isRestHeld && heldUntil > yesterdayAtMidnight();
+    const operation = isRecent ? 'loadCommunicationsLogSinceYesterdayAtMidNight' : 'reloadCommunicationsLog';
+    const failed = (error: ServiceError) => {
+      this.#heldUntil = heldUntil;
+      if (!isRecent) this.#reportFailure(error);
+    };
+    communicationsLog[operation](manager.MAX_RESULTS_PER_PAGE, 0, continued(this, failed));
+    if (zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) return;
+    const take = (entries: readonly MessagesSource[]) => {
+      this.#takeConversations(entries);
+      this.#end(load, 'messages');
+    };
+    conversations.loadHistory(continued(this, take));
+  }
+
+  /** The load has ended, maybe with what was held before. */
+  #takeCalls(records: readonly HistoryRecord[]): void {
+    try {
+      for (const record of [...records].reverse()) {
+        const item = this.manager.itemOf(record);
+        if (item) this.manager.keep(item);
+      }
+    } catch (error) {
+      const reason = JSON.stringify(messageOf(error));
+      const comment = `Can't get onCommunicationsLogComplete : Error in HistoryManager :${reason}`;
+      this.manager.report(CStartUpError.getNewInstance(), { comment });
+    }
+    const load = this.#current;
+    if (!load) return;
+    // An older server's failure looks like an empty history.
+    if (records.length) this.#heldUntil = load.time;
+    // Newer servers keep the messages with the calls.
+    if (this.manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) load.awaited.delete('messages');
+    this.#end(load, 'calls');
+  }
+
+  /** Conversations without messages are calls, which are known. */
+  #takeConversations(entries: readonly MessagesSource[]): void {
+    const { manager } = this;
+    const communications = manager.root.startedManager('communicationManager');
+    if (!communications) logger.warn(this.logCategory, 'Conversations that go on are not completed');
+    let left = manager.MAX_RESULTS_PER_TYPE;
+    for (const entry of entries) {
+      if (!left) break;
+      const item = manager.itemOf(entry);
+      if (item?.type !== 'im' || !item.participants.length) continue;
+      manager.keep(item);
+      communications?.completeIMSessionIfStillActive(item);
+      left--;
+    }
+  }
+
+  #end(load: Load, source: Source): void {
+    load.awaited.delete(source);
+    if (load === this.#current && !load.awaited.size && this.#isOwed) this.sendAllHistoryItems();
+  }
+
+  #reportFailure(error: ServiceError): void {
+    const { resultCode, comment } = error;
+    const report = Object.assign(CStartUpError.getNewInstance(), { resultCode, comment });
+    const details = { comment: "Can't get onCommunicationsLogComplete from REST server." };
+    // After a break it is asked for again.
+    if (isCutShort(error)) this.manager.note(report, details);
+    else this.manager.report(report, details);
+  }
+}

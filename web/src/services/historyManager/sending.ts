@@ -1,0 +1,85 @@
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import { ManagerPart } from '../managerParts';
+import type { CParticipant, ParticipantJson } from '../participantManager';
+import type { CHistoryManager } from '.';
+import { type CHistoryItem, FURTHER_PARTIES, type FurtherParty, type HistoryItemJson } from './item';
+
+/** Milliseconds after which an item is sent again whose party isn't known yet. */
+const WAIT = 500;
+/** The time at which the party is looked for again, and the one at which the item goes without him. */
+const LOOK_AGAIN = 2;
+const GIVE_UP = 5;
+
+/** Telling the host of single items. */
+export class Sending extends ManagerPart<CHistoryManager> {
+  /** Without a log line where many are sent at once. */
+  @operation('item', 'doNotLogNewHistoryItemEvent')
+  sendNewHistoryItemEvent(item: CHistoryItem, doNotLogNewHistoryItemEvent = false): void {
+    const json = this.#tell(item);
+    if (!json?.id || !json.participants.length || FURTHER_PARTIES.some((role) => this.#isAwaited(item, role, json)))
+      return;
+    if (doNotLogNewHistoryItemEvent) this.manager.dispatch('onHistoryMgr_newItem', [json]);
+    else this.manager.announce('onHistoryMgr_newItem', [json]);
+  }
+
+  @operation('item')
+  sendUpdateHistoryItemEvent(item: CHistoryItem): void {
+    const json = this.#tell(item);
+    if (json?.participants.length) this.manager.announce('onHistoryMgr_updateItem', [json]);
+  }
+
+  @operation('item')
+  sendDeleteHistoryItem(item: CHistoryItem): void {
+    const json = this.manager.jsonSerialize(item);
+    if (json) this.manager.announce('onHistoryMgr_deleteItem', [json]);
+  }
+
+  /** Gives the item with its people as they are known now; nothing for one that the host isn't to see. */
+  #tell(item: CHistoryItem): HistoryItemJson | undefined {
+    const { manager } = this;
+    const { participantManager, systemManager } = manager.root;
+    const current = (party: CParticipant) =>
+      participantManager.party(party.userid, party.phoneNumber, party.login) ?? party;
+    item.participants = item.participants.map(current);
+    for (const role of FURTHER_PARTIES) if (item[role]) item[role] = current(item[role]);
+    const json = manager.jsonSerialize(item);
+    if (!json) return undefined;
+    // A text that looks like no number stands elsewhere.
+    const numbers = json.participants.map(({ phoneNumber, userid, login }) => phoneNumber || userid || login || '');
+    if (numbers.some((number) => systemManager.isNumberToCallIsABridgeNumber(number))) {
+      // Nobody would ever look at it.
+      if (json.isMissed && json.id) manager.acknowledgeHistoryItems([json.id], 'force_acknowledge');
+      return undefined;
+    }
+    return numbers.length === 1 && numbers[0]?.includes('session_') ? undefined : json;
+  }
+
+  /** Whether the item waits for a party of whom nothing but his login is known. In the end it goes without him. */
+  #isAwaited(item: CHistoryItem, role: FurtherParty, json: HistoryItemJson): boolean {
+    const { type, phoneNumber, userid, login }: ParticipantJson = json[role] ?? {};
+    if (type !== 'PENDING' || phoneNumber || userid) return false;
+    const time = (login && item.waitingLoopNumber[login]) || 1;
+    if (!login || time >= GIVE_UP) {
+      logger.warn(this.logCategory, `The item ${item.id} is sent without ${login}`);
+      delete item[role];
+      delete json[role];
+      return false;
+    }
+    logger.warn(this.logCategory, `The item ${item.id} waits for ${login}`);
+    const { participantManager } = this.manager.root;
+    if (time === LOOK_AGAIN) {
+      participantManager.getParticipant({ login }, undefined, (party) => {
+        if (!party) logger.warn(this.logCategory, `Nobody is known as ${login}`);
+      });
+    }
+    item.waitingLoopNumber[login] = time + 1;
+    this.manager.later(WAIT, 'sendNewHistoryItemEvent', () => {
+      // It may have gone, or been replaced.
+      if (this.manager.historyLog[item.id] !== item) return;
+      item[role] = participantManager.getParticipant({ login });
+      this.sendNewHistoryItemEvent(item);
+    });
+    return true;
+  }
+}
