@@ -19,6 +19,8 @@ export interface Leg {
   /** He has put the others on hold himself. */
   isHolding?: boolean;
   isRecording?: boolean;
+  /** He has talked already, and was sent on: he counts as connected while it rings there. */
+  isSentOn?: boolean;
   /** Why the leg has gone, when it wasn't meant to. */
   error?: string;
   /** What else is told of it. */
@@ -217,9 +219,9 @@ export class Conversations {
 }
 
 /** The code is 2 while a leg is set up, 203 once it stands, and 4 when it has gone. */
-function statusOf({ state, type, isMuted, error }: Leg): { statuscode: string; statustype: string } {
+function statusOf({ state, type, isMuted, isSentOn, error }: Leg): { statuscode: string; statustype: string } {
   if (state === 'GONE') return { statuscode: error ?? '4', statustype: error ? 'dropped,error' : 'dropped' };
-  if (state !== 'ACTIVE' && state !== 'HELD') return { statuscode: '2', statustype: 'pending' };
+  if (state !== 'ACTIVE' && state !== 'HELD' && !isSentOn) return { statuscode: '2', statustype: 'pending' };
   const words = ['answered', ...(state === 'HELD' ? ['hold'] : []), ...(isMuted ? ['mute'] : [])];
   return { statuscode: '203', statustype: type === 'recording' ? 'active' : words.join(',') };
 }

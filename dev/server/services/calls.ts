@@ -217,7 +217,7 @@ export class Calls implements CallControl {
       const called = this.#partyOf(transferTo);
       leg.state = 'GONE';
       const others = conversation.of('audio');
-      for (const other of others) other.state = 'RINGING_OUTGOING';
+      for (const other of others) Object.assign(other, { state: 'RINGING_OUTGOING', isSentOn: true });
       this.invite(conversation, called, others[0]?.userid ?? me);
       this.#explain(conversation, 'TRANSFERRED');
       conversation.pairs['jeb.removedParticipantId'] = this.#numberOf(me);

@@ -109,6 +109,24 @@ test('on the desktop the host hears that a call is dialled before it rings', asy
   expect(await told(() => company.calls.act('al', 'answer'))).toEqual(['Calling', 'Conversation']);
 });
 
+test('who is sent on hears that it rings there', async () => {
+  const { told, callFrom, company } = await startAtDesk();
+  callFrom('bo', 'desk2');
+  await seconds(1);
+  company.calls.act('al', 'answer');
+  company.calls.act('bo', 'hold');
+  await seconds(1);
+  expect(await told(() => company.calls.act('bo', 'blindTransfer', { transferTo: '5002' }))).toEqual(['Calling']);
+  expect(await told(() => company.calls.act('cy', 'answer'))).toEqual(['Conversation']);
+
+  // Into another call, that of whoever sends him.
+  company.calls.act('cy', 'hold');
+  company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5001' });
+  await seconds(1);
+  expect(await told(() => company.calls.act('cy', 'transfer'))).toEqual(['Idle', 'Calling']);
+  expect(await told(() => company.calls.act('bo', 'answer'))).toEqual(['Conversation']);
+});
+
 test('a call that has begun before the user signs in is shown with whom he talks', async () => {
   const { company } = await startAtDesk({ login: 'bo' });
   company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });

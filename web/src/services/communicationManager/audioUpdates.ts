@@ -14,7 +14,7 @@ type Update = (context: CConversationContext, call: CCall, legs: readonly CCallL
 
 /** What an update of the call means for the user's audio, by its state. "SipRinging" is left before one comes. */
 export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
-  Idle: ofItsCall((context, _call, legs) => {
+  Idle: ofItsCall((context, call, legs) => {
     const { audioFsm } = context;
     const isCalled = context.isLocalUserTheCaller() === false;
     for (const leg of ownAudio(context, legs)) {
@@ -22,7 +22,11 @@ export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
       if (code === LegCode.connected) return audioFsm.ev_established();
       if (code !== LegCode.alerting) continue;
       if (isCalled) return beCalled(context, leg);
-      if (leg.zuk_dynCapabilities) return audioFsm.ev_callInitiated();
+      if (!leg.zuk_dynCapabilities) continue;
+      audioFsm.ev_callInitiated();
+      // Who is called may be in the same update: the user was sent on to him, or has just signed in.
+      context.generateEventForAudioFSM(call, legs);
+      return;
     }
   }),
 
