@@ -87,6 +87,15 @@ test('a number is kept as a favourite, and becomes somebody met when it goes', a
   expect(people.party(number)).toMatchObject({ nickname: 'Dentist', isFavourite: false });
 });
 
+test('what is kept of a dialled number is found by the favourite, also when that number has no canonical form', async () => {
+  const number = '000491234567';
+  people.storeLocalInformation(people.newParticipant(number, { phoneNumber: number }));
+  al.company.web.soap('ZukNumbering', 'makeCanonicalPhoneNumber', { canonicalPhoneNumber: '' });
+  people.createFavourite({ phoneNumber: '+491234567', nickname: 'Dentist' }, 'r');
+  await seconds(1);
+  expect(heard().at(-1)).toEqual(['participantKeysChanged r', '+491234567']);
+});
+
 test('somebody of another company is found by his address, and by his number in any form', async () => {
   const info = { userid: '0891', nickname: 'Ann', phoneNumber: '+33123456' };
   people.createFavourite({ ...info, imAddressList: [{ email: 'Ann@x.org', type: 'XMPP' }] }, 'r');

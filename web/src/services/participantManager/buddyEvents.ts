@@ -66,6 +66,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     const isOutside = type === 'FEDERATED_USER' && !manager.isKVPhoneNumber(phoneNumber);
     if (phoneNumber && (type === 'SPEED_DIAL' || isOutside)) {
       askDialable(manager, phoneNumber, (number) => {
+        if (number === '') logger.error(this.logCategory, noNumber('dialable', `(${phoneNumber}) just created`));
         if (number && this.#isContact(buddy)) this.#takeDialable(buddy, favourite, number, requestId);
       });
     }
@@ -84,10 +85,11 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     const oldPhoneNumber = manager.participantsInfoByPhoneNumber[dialableNumber] && dialableNumber;
     manager.removeLocalInformation({ id: dialableNumber, phoneNumber: dialableNumber, userid });
     askCanonical(manager, dialableNumber, true, (canonicalNumber) => {
-      if (!canonicalNumber || !this.#isContact(buddy)) return;
+      if (canonicalNumber === undefined || !this.#isContact(buddy)) return;
       const current = manager.getInfoParticipant(userid) ?? favourite;
-      buddy.canonicalNumber = canonicalNumber;
-      if (canonicalNumber !== current.canonicalNumber) {
+      if (canonicalNumber) buddy.canonicalNumber = canonicalNumber;
+      else logger.error(this.logCategory, noNumber('canonical', `from dialable number (${dialableNumber})`));
+      if (canonicalNumber && canonicalNumber !== current.canonicalNumber) {
         current.canonicalNumber = canonicalNumber;
         manager.sendEventOfUpdatedParticipant(current, undefined, 'eventHandler_onUserAdd');
       }
@@ -255,9 +257,14 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
   }
 }
 
+function noNumber(form: string, which: string): string {
+  const text = `Obtain an empty ${form} number of the new Speed dial ${which}`;
+  return `eventHandler_onUserAdd(): ${text} !!! Check the dialing rules configuration of your KV server.`;
+}
+
 /** Tells the request that is confirmed by what has become of a contact. */
 function isAbout({ userid }: CUser): (request: FavouriteRequest) => boolean {
-  const key = userid?.toLowerCase();
+  const key = userid?.toLowerCase() ?? '';
   return ({ addInfos: { participant } }) => participant.userid === key || participant.phoneNumber === key;
 }
 

@@ -62,9 +62,9 @@ export class CompanyUsers extends ManagerPart<CParticipantManager> {
   @operation('participantInfo', 'requestId')
   getParticipantUserFromWall(participantInfo: ParticipantInfo, _requestId?: string): CParticipant | undefined {
     const { userid, phoneNumber, login, companyMobile } = participantInfo;
-    const { phoneNumberList = [], mobileNumberList = [], emailList = [], imAddressList = [] } = participantInfo;
-    const numbers = [...phoneNumberList, ...mobileNumberList].map((entry) => entry?.number);
-    const addresses = [...emailList, ...imAddressList].map((entry) => entry?.email);
+    const { phoneNumberList, mobileNumberList, emailList, imAddressList } = participantInfo;
+    const numbers = [phoneNumberList, mobileNumberList].flatMap((list) => list ?? []).map((entry) => entry?.number);
+    const addresses = [emailList, imAddressList].flatMap((list) => list ?? []).map((entry) => entry?.email);
     for (const text of new Set([userid, phoneNumber, login, companyMobile, ...numbers, ...addresses])) {
       const known = text ? this.manager.getInfoParticipant(text) : undefined;
       if (known?.type === 'USER') return known;

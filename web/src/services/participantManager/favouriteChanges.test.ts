@@ -46,8 +46,8 @@ test.each<[name: string, info: ParticipantInfo, asked: string[], sent: object, s
     { phoneNumber: '5002', firstName: 'Cy', imgSrc: 'https://uc.example.com/photos/cy', type: 'contact' },
   ],
   [
-    'a number outside',
-    { phoneNumber: '0891234567', displayName: 'Dentist' },
+    'a number outside, of which the host has empty lists',
+    { phoneNumber: '0891234567', displayName: 'Dentist', emailList: null as never, imAddressList: null as never },
     [],
     { buddyid: '0891234567', alias: 'Dentist', type: 'phone' },
     { phoneNumber: '0891234567', nickname: 'Dentist', type: 'speed_dial' },

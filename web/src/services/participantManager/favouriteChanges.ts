@@ -205,7 +205,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
   }
 
   /** Where he can be written to through another company's server. */
-  #addressElsewhere({ userid, phoneNumber, imAddressList = [] }: ParticipantInfo): string | undefined {
+  #addressElsewhere({ userid, phoneNumber, imAddressList }: ParticipantInfo): string | undefined {
     const { manager } = this;
     if (manager.root.systemManager.isThisUrlInFedaratedDomains(userid)) return userid;
     const lookUp = (id: string | undefined) => (id ? manager.getInfoParticipant(id) : undefined);
@@ -215,7 +215,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
       if (imAddresses[imMain] === 'XMPP') return imMain;
       logger.warn(this.logCategory, `The main address of ${known.id} is no external one : ${imMain}`);
     }
-    return imAddressList.filter((entry) => entry?.email && entry.type === 'XMPP').at(-1)?.email;
+    return imAddressList?.filter((entry) => entry?.email && entry.type === 'XMPP').at(-1)?.email;
   }
 
   #addSpeedDial(creation: Creation): void {

@@ -35,7 +35,7 @@ export class OwnPresence extends ManagerPart<CParticipantManager> {
   deleteAvatar(list: { avatars?: Pick<Avatar, 'id'>[] } | undefined, requestId = ''): void {
     const { manager } = this;
     manager.needSessionServer();
-    const { avatars = [] } = list ?? {};
+    const avatars = list?.avatars ?? [];
     if (!avatars.length) manager.refuse('MISSING_AVATAR_PARAMETER', 'No avatar to delete');
     const ids = avatars.map(({ id }) => id);
     const foreign = ids.find((id) => id.includes(DIRECTORY));

@@ -1,3 +1,4 @@
+import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import { CBADParameterError } from '../errorsHandler';
@@ -20,6 +21,9 @@ const OWN: Readonly<Record<string, (user: CLocalParticipant) => string | undefin
   clir_mode: (user) => user.clirMode,
 };
 
+/** The language of the voice menus, which the profile doesn't tell. */
+const VOICE_MENU = 'tui_language';
+
 const NUMBERS = ['colleague_number', 'fax_number', 'home_number', 'private_mobile_number', 'companyMobile'];
 
 /** Changing the signed-in user's profile, and telling of him what others have changed. */
@@ -30,6 +34,9 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
     const changes = { ...profileForLocalParticipant };
     const numbers: [name: string, number: string][] = [];
     for (const [name, value] of Object.entries(changes)) {
+      if (!Object.hasOwn(OWN, name) && name !== VOICE_MENU) {
+        logger.warn(this.logCategory, `The profile's attribute ${name} can't be changed : the server may ignore it`);
+      }
       if (value && NUMBERS.includes(name)) numbers.push([name, value]);
       else if (this.#isKnown(name, value)) delete changes[name];
       else if (!value && name === 'companyMobile') this.#refuse(NO_REMOVAL);
@@ -57,7 +64,7 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
     const converted = new Map<string, string | undefined>();
     for (const [profileAttributeName, profileAttributeValue] of numbers) {
       askCanonical(this.manager, profileAttributeValue, false, (number, error) => {
-        converted.set(profileAttributeName, number);
+        converted.set(profileAttributeName, number || undefined);
         if (!number) {
           const makeCanonicalError = { profileAttributeName, profileAttributeValue };
           const report = { makeCanonicalError, resultCode: 'error', comment: error?.comment };

@@ -79,7 +79,7 @@ test("a favourite's presence is at hand, and a colleague's is asked for once", a
   await seconds(1);
   al.events();
   const told = vi.fn();
-  people.getCollaborationPresence({ phoneNumber: '5001' }, 'r', told);
+  people.getCollaborationPresence({ phoneNumber: '5001', emailList: null as never }, 'r', told);
   expect(told.mock.calls).toMatchObject([[{ requestId: 'r', presence: 'online', participant: { userid: BO } }]]);
 
   al.company.session.answer('get_buddy_presence', (_command, reply) => reply.send(200));
