@@ -19,19 +19,20 @@ export function sessionHeld(manager: CCommunicationManager, { sessionId }: Sessi
 
 /** A session has ended, or could not begin. */
 export function sessionEnded(manager: CCommunicationManager, event: SessionEvent): void {
-  tellFailedCall(manager, event);
-  const { sessionId } = event;
+  const { sessionId, reason } = event;
   const record = manager.getSipContext(sessionId);
-  if (event.reason === 'CallToReplace') {
-    if (record) endReplaced(manager, record);
-    return;
-  }
+  const isReplaced = reason === 'CallToReplace';
+  // Nothing that follows can link it to a call again, or keep it by failing.
+  if (!isReplaced) delete manager.sipContextsStorage[sessionId];
+  tellFailedCall(manager, event);
   if (!record) {
     logger.warn(manager.logCategory, `SIP disconnected event is received for an unknown Sip Session=${sessionId}`);
     return;
   }
-  // Whatever follows can't link it to a call again.
-  delete manager.sipContextsStorage[sessionId];
+  if (isReplaced) {
+    endReplaced(manager, record);
+    return;
+  }
   const call = linkedCall(manager, record);
   if (!call) endSession(manager, sessionId);
   else if (call.SIPSessionId === sessionId) endLink(call, record);
