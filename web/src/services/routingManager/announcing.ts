@@ -35,7 +35,7 @@ export class Announcing extends ManagerPart<CRoutingManager> {
     if (!presentationRoute && !forwardRoute && !overflowRoute) return;
     const event = 'onRoutingMgr_StateChanged';
     this.#convert(event, numbersOf(state), () => {
-      if (this.#isPyxUser) this.#takeOver(state, requestId);
+      if (this.manager.isPyxUser) this.#takeOver(state, requestId);
       const routingState = serializeRoutingState(state);
       if (routingState) this.manager.announce(event, [{ routingState, ...(requestId && { requestId }) }]);
       goOn();
@@ -46,7 +46,7 @@ export class Announcing extends ManagerPart<CRoutingManager> {
     if (!received.length) return;
     const event = 'onRoutingMgr_ProfilesChanged';
     this.#convert(event, received.flatMap(numbersOf), () => {
-      const adapted = this.#isPyxUser ? this.manager.updateRoutingProfilesForPYX(received) : received;
+      const adapted = this.manager.isPyxUser ? this.manager.updateRoutingProfilesForPYX(received) : received;
       const profiles = (adapted ?? received).flatMap((profile) => serializeRoutingProfile(profile) ?? []);
       this.manager.announce(event, [{ profiles, ...(requestId && { requestId }) }]);
     });
@@ -77,10 +77,6 @@ export class Announcing extends ManagerPart<CRoutingManager> {
     manager.updateRoutingStateForPYX(state, requestId);
     manager.stopSipAndMiniUAForNonNomadic(requestId);
     manager.confirmNomadicMode();
-  }
-
-  get #isPyxUser(): boolean {
-    return this.manager.root.participantManager.localParticipant.isPyxUser();
   }
 
   /** Without a number to convert it is told at once, unless an earlier one still waits. */

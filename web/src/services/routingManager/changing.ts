@@ -76,7 +76,7 @@ export class Changing extends ManagerPart<CRoutingManager> {
     }
     const change = { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing };
     if (manager.getPreparation(requestId)) manager.pendingApiRequests.complete(requestId);
-    if (!this.#isPyxUser || !this.#needsAnotherPhone(change, requestId)) this._setRoutes(change, requestId);
+    if (!manager.isPyxUser || !this.#needsAnotherPhone(change, requestId)) this._setRoutes(change, requestId);
   }
 
   /** Prepares the phone that a PYX user's calls are to ring at: the change goes on once it is ready. Ends what he leaves. */
@@ -119,7 +119,7 @@ export class Changing extends ManagerPart<CRoutingManager> {
       presentationRoute && manager.checkRouteDatasValues(presentationRoute),
       forward,
     );
-    if (!this.#isPyxUser) {
+    if (!manager.isPyxUser) {
       this.#send({ presentationRoute: presentation, forwardRoute: forward, currentDeviceId }, requestId, step);
       return;
     }
@@ -214,9 +214,5 @@ export class Changing extends ManagerPart<CRoutingManager> {
       const { zukProtocol } = manager.library;
       zukProtocol.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, answered, isNomadic);
     });
-  }
-
-  get #isPyxUser(): boolean {
-    return this.manager.root.participantManager.localParticipant.isPyxUser();
   }
 }

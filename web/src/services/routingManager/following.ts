@@ -72,9 +72,8 @@ export class Following extends ManagerPart<CRoutingManager> {
 
   #load(isFirst: boolean): void {
     const { manager } = this;
-    const { systemManager, participantManager } = manager.root;
     // Nobody waits for what is read now.
-    systemManager.areMandatoriesManagersCreated('routingManager', ['nativeInterface']);
+    manager.root.systemManager.areMandatoriesManagersCreated('routingManager', ['nativeInterface']);
     manager.reportReady(true);
     const occasion = isFirst ? ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION : ROUTING_MGR_REQUESTNAME_ON_RECONNECTION;
     const requestId = occasion + freshTime();
@@ -82,7 +81,7 @@ export class Following extends ManagerPart<CRoutingManager> {
       manager.getRoutingProfiles(`${requestId}_Profiles`);
       manager.getRoutingState(`${requestId}_State`);
     };
-    if (participantManager.localParticipant.isPyxUser()) manager.restorePyxParticipantDatas(read, requestId);
+    if (manager.isPyxUser) manager.restorePyxParticipantDatas(read, requestId);
     else read();
   }
 
@@ -90,7 +89,7 @@ export class Following extends ManagerPart<CRoutingManager> {
     const { manager } = this;
     const { participantManager, applicationType } = manager.root;
     const { localParticipant } = participantManager;
-    if (!told || !localParticipant.isPyxUser()) return;
+    if (!told || !manager.isPyxUser) return;
     const requestId = `QOR_MDW_RoutingManager_localParticipantChange_${freshTime()}`;
     if (!this.#isComputerModeRead && frontEnd(applicationType).asksComputerMode) this.#readComputerMode(requestId);
     if (!told.devices?.length) return;

@@ -46,6 +46,11 @@ export class CRoutingManager extends withParts(CManager<typeof EVENTS>, parts) {
     logger.info(this.logCategory, 'Starting of Routing Manager');
   }
 
+  /** The signed-in user's phone is on a PYX call server. */
+  get isPyxUser(): boolean {
+    return this.root.participantManager.localParticipant.isPyxUser();
+  }
+
   protected start(): void {}
 
   protected override forgetUser(): void {

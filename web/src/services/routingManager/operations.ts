@@ -33,7 +33,7 @@ export function routingOperations(manager: CRoutingManager) {
   /** A failure of ours is reported under the service's name for the operation. */
   const profileRow = <A extends unknown[]>(called: string, names: readonly string[], does: (...args: A) => void) => {
     const unlessPyx = (...args: A): void => {
-      if (!manager.root.participantManager.localParticipant.isPyxUser()) does(...args);
+      if (!manager.isPyxUser) does(...args);
       else logger.warn(manager.logCategory, 'The profiles of a PYX user are made of his routing');
     };
     return row(names, unlessPyx, called);

@@ -34,7 +34,7 @@ export class Preparing extends ManagerPart<CRoutingManager> {
       }
     }
     return {
-      ...(forwardType && this.#isPyxUser && { forwardType }),
+      ...(forwardType && this.manager.isPyxUser && { forwardType }),
       ...(overflowType && { overflowType }),
       destination,
     };
@@ -88,7 +88,7 @@ export class Preparing extends ManagerPart<CRoutingManager> {
 
   /** A PYX user's calls go on to numbers, those of others to people. */
   #typedToGoOn(route: Route | undefined): Typed | undefined {
-    const type = this.#isPyxUser ? 'NUMBER' : 'USER';
+    const type = this.manager.isPyxUser ? 'NUMBER' : 'USER';
     for (const destination of destinationsOf(route).filter((one) => one.type === type)) {
       const { number, information } = destination;
       if (number) {
@@ -106,10 +106,6 @@ export class Preparing extends ManagerPart<CRoutingManager> {
       }
     }
     return undefined;
-  }
-
-  get #isPyxUser(): boolean {
-    return this.manager.root.participantManager.localParticipant.isPyxUser();
   }
 
   #report(error: ServiceError | undefined): void {
