@@ -1,3 +1,4 @@
+import { frontEnd } from '../web/src/infrastructure/frontEnds';
 import { el, type SOAPObject, serialize } from '../web/src/infrastructure/xmlWriter';
 import type { Softphone } from '../web/src/services/hostServices';
 import type { ManagerSlot } from '../web/src/services/managers';
@@ -67,8 +68,10 @@ export class TestSoftphone {
         this.#commands.push([name, ...args]);
         this.onCommand(name, ...args);
       };
-    host.register('softphone', Object.fromEntries(names.map((name) => [name, take(name)])));
-    root.startedManager('localSipManager')?.registerSoftPhoneInterface('softphone');
+    const commands = Object.fromEntries(names.map((name) => [name, take(name)]));
+    host.register('softphone', commands);
+    const given = frontEnd(root.applicationType).namesSoftphone ? 'softphone' : commands;
+    root.startedManager('localSipManager')?.registerSoftPhoneInterface(given);
   }
 
   /** The commands since the last look. */
@@ -161,7 +164,9 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
       // Whoever lets the server place a call is called first himself.
       else {
         const party = state === 'RINGING_INCOMING' ? (people.find(creator)?.officePhone ?? creator) : officePhone;
-        softphone.begin({ id, state: 'RINGING_INCOMING', party, callUUID });
+        const hasMoved = state === 'ACTIVE' || state === 'HELD';
+        const tags = hasMoved ? { APP_TAG_OPERATION: 'switchDevice' } : undefined;
+        softphone.begin({ id, state: 'RINGING_INCOMING', party, callUUID, tags });
       }
     });
   });
@@ -184,6 +189,8 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
     HangupCall: 'dropMe',
     HoldCall: 'hold',
     ResumeCall: 'retrieve',
+    TransferCall: 'transfer',
+    ReferToAudio: 'blindTransfer',
   };
   const place = (callee: string, requestId?: string) => {
     const callUUID = `uuid-of-${lastSession + 1}`;
@@ -194,17 +201,19 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
       if (answer instanceof Refusal && sessions.delete(id)) softphone.end(id, 'INVALID_NUMBER');
     });
   };
-  softphone.onCommand = (command, party, requestId) => {
+  softphone.onCommand = (command, party, more) => {
     const id = String(party);
     if (command === 'MakeAudioCall') {
-      place(id.replace(/^sip:|@.*/g, ''), requestId as string);
+      place(id.replace(/^sip:|@.*/g, ''), more as string);
       return;
     }
     const [action, callUUID] = [actions[command], sessions.get(id)];
-    const call = callOf(callUUID);
-    if (!action || !call) return;
+    const callRef = callOf(callUUID)?.callRef;
+    if (!action || !callRef) return;
+    const heldCallRef = callOf(sessions.get(String(more)))?.callRef;
+    const args = { callRef, activeCallRef: callRef, heldCallRef, transferTo: String(more) };
     soon(() => {
-      const answer = calls.act(login, action, { callRef: call.callRef });
+      const answer = calls.act(login, action, args);
       // He has taken the server's call, and the other one rings now.
       if (answer instanceof Refusal && command === 'AcceptCall') softphone.change(id, 'ACTIVE', { callUUID });
     });

@@ -121,7 +121,11 @@ export class Calls implements CallControl {
       return undefined;
     },
     pickup: (me, { otherCallRef, deviceId, otherPhoneNumber = '', autoAnswer }) => {
-      const { leg, conversation } = this.#own(this.#partyOf(otherPhoneNumber), otherCallRef, 'RINGING_INCOMING');
+      const { leg, conversation } = this.#own(
+        this.#partyOf(otherPhoneNumber),
+        otherCallRef || undefined,
+        'RINGING_INCOMING',
+      );
       leg.state = 'GONE';
       this.#explain(conversation, 'PICKED_UP', otherPhoneNumber);
       const taken = this.invite(conversation, me, leg.creator);
@@ -241,7 +245,7 @@ export class Calls implements CallControl {
   }
 
   #own(userid: string, callRef: string | undefined, ...states: Leg['state'][]): Own {
-    const calls = this.#ownOf(userid).filter(({ conversation }) => !callRef || conversation.callRef === callRef);
+    const calls = this.#ownOf(userid).filter(({ conversation }) => [undefined, conversation.callRef].includes(callRef));
     const found = calls.find(({ leg }) => !states.length || states.includes(leg.state));
     if (found) return found;
     if (!calls.length) throw new Refusal('ERROR_CALL_NOT_FOUND', `There is no call ${callRef}`);

@@ -1,4 +1,5 @@
 import type { CCall, CCallLeg } from '../../infrastructure/conversation';
+import type { TelephonicCall } from '../../infrastructure/records/telephonicState';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import type { CallState } from './events';
@@ -32,6 +33,18 @@ export function settleDevice(
     mapOfDevicesStates[id] = id === leg.device_id ? 'ACTIVE' : 'RELEASING';
   }
   return leg;
+}
+
+/** The device on which the user speaks in a call, as the exchange tells of his calls: the first, or the first other one. */
+export function activeDevice(
+  calls: readonly TelephonicCall[],
+  callRef: string | undefined,
+  other?: string,
+): string | undefined {
+  const legs = calls.find((call) => callRef && call.callRef === callRef)?.legs ?? [];
+  return legs.find(
+    ({ deviceId, media, state }) => media === 'AUDIO' && state === 'ACTIVE' && deviceId && deviceId !== other,
+  )?.deviceId;
 }
 
 /** The call leaves the user's devices: those that carry it, or all that had a part in it. */

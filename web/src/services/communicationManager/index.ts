@@ -12,9 +12,11 @@ import { ClientMessages } from './clientMessages';
 import { Closing } from './closing';
 import { ComputerModes } from './computerModes';
 import { Conversations } from './conversations';
+import { holdingOperations } from './holding';
 import { IMSessions } from './imSessions';
 import { LegControl } from './legControl';
 import { LookUps } from './lookUps';
+import { Merging } from './merging';
 import { Messages } from './messages';
 import { Notices } from './notices';
 import { OfflineMessages } from './offlineMessages';
@@ -29,6 +31,7 @@ import { SipCorrelation } from './sipCorrelation';
 import { SoftphoneSessions } from './softphoneSessions';
 import { StandIns } from './standIns';
 import { CommunicationState } from './state';
+import { Transferring } from './transferring';
 
 const parts = (manager: CCommunicationManager) =>
   [
@@ -54,6 +57,9 @@ const parts = (manager: CCommunicationManager) =>
     new Answering(manager),
     new Releasing(manager),
     new LegControl(manager),
+    holdingOperations(manager),
+    new Transferring(manager),
+    new Merging(manager),
     new IMSessions(manager),
     new CallbackRequests(manager),
     new StandIns(manager),

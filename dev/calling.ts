@@ -1,0 +1,92 @@
+import type { CCommunicationManager } from '../web/src/services/communicationManager';
+import { type SignedIn, type StartOptions, seconds } from './middlewareTesting';
+import { place, pyxCompany } from './routing';
+import type { ServerRequest } from './server';
+import { plugIn, startWithSoftphone, type TestSoftphone } from './softphone';
+
+export interface Calling extends SignedIn {
+  readonly softphone: TestSoftphone;
+  readonly manager: CCommunicationManager;
+  /** A colleague calls, and the user answers: on his phone, or on the device that is named. Gives the call's id. */
+  talkTo(login: string, deviceId?: string): Promise<string>;
+  /**
+   * Runs a step and gives in short what it has brought, with the values in the order in which they were sent:
+   *
+   *     "softphone HoldCall sip1"          a command to the softphone
+   *     "exchange hold desk1 call:3"       a request to the exchange
+   *     "server drop leg-5"                a command of the session server for a call's legs
+   *     "dialingFailure r1 NO_NUMBER"      and "ErrorOccurred r1 HOLD_ACTION_FAILED": what the host hears of failures
+   */
+  told(step: () => void, duration?: number): Promise<string[]>;
+}
+
+/** Starts the phone of "al" in a company whose exchange calls him on it, and follows it. */
+export async function startCalling(options: StartOptions = {}): Promise<Calling> {
+  const phone = await startWithSoftphone('communicationManager', options);
+  const { company, softphone, root, events } = phone;
+  const login = options.login ?? 'al';
+  plugIn(softphone, company, login);
+  const manager = root.communicationManager as CCommunicationManager;
+  return {
+    ...phone,
+    manager,
+    async talkTo(caller, deviceId) {
+      const known = Object.keys(manager.conversationContexts);
+      const person = company.people.hire(caller);
+      const callee = company.people.hire(login).officePhone;
+      company.calls.act(caller, 'makeCall', { deviceId: person.devices[0]?.id ?? '', callee });
+      await seconds(1);
+      if (deviceId) company.calls.act(login, 'answer', { deviceId });
+      else softphone.onCommand('AcceptCall', Object.keys(manager.sipContextsStorage).at(-1));
+      await seconds(1);
+      const callId = Object.keys(manager.conversationContexts).find((id) => !known.includes(id));
+      if (!callId) throw new Error(`${caller} hasn't called`);
+      return callId;
+    },
+    async told(step, duration = 1) {
+      events();
+      softphone.commands();
+      const before = company.requests.length;
+      step();
+      await seconds(duration);
+      return [
+        ...softphone.commands().map((command) => `softphone ${command.join(' ')}`),
+        ...company.requests.slice(before).flatMap(inShort),
+        ...events().flatMap(([name, info]) => {
+          const { requestId, cause, labelKey } = info as Readonly<Record<string, string>>;
+          const isFailure = name === 'onComMg_dialingFailure' || name === 'onComMg_ErrorOccurred';
+          return isFailure ? `${name.replace('onComMg_', '')} ${requestId} ${cause ?? labelKey}` : [];
+        }),
+      ];
+    },
+  };
+}
+
+/** The same for a PYX user who takes his calls on the softphone of his computer. */
+export async function startAtComputer(): Promise<Calling> {
+  const company = pyxCompany();
+  Object.assign(company.people.hire('al').devices[0] ?? {}, { type: 'SOFTPHONE', subType: 'SIP_Extension' });
+  company.routing.computer.mode = 'SIP';
+  company.routing.of('al').presentation = { destination: [place('PC', '5099', true)] };
+  const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
+  const phone = await startCalling({ company, frontEnd });
+  const sipConfig = { sipUser: { user_domain: 'uc.example.com' } };
+  Object.assign(phone.root.localSipManager, { sipConfig, localDeviceNumber: '5000' });
+  return phone;
+}
+
+function inShort({ path, body }: ServerRequest): string[] {
+  const [, operation, content = ''] = /<(\w+)Request xmlns[^>]*telephonyServiceSchema">(.*)/.exec(body) ?? [];
+  if (operation) {
+    const values = [...content.matchAll(/<(\w+)>([^<]*)<\/\1>/g)].flatMap(([, name = '', value]) =>
+      name === 'fwSessionId' || name === 'loginName' || !value ? [] : value,
+    );
+    return [['exchange', operation, ...values].join(' ')];
+  }
+  const [, callRef = '', action] = /telephony\/(?:calls\/)?([^/]+)\/(\w+)$/.exec(path) ?? [];
+  if (action)
+    return [['exchange', action, decodeURIComponent(callRef), ...Object.values(JSON.parse(body || '{}'))].join(' ')];
+  const fields = new URLSearchParams(body);
+  if (fields.get('action') !== 'control_call') return [];
+  return [`server ${fields.get('request')} ${fields.get('leglist')} ${fields.get('target')}`.trim()];
+}
