@@ -1,6 +1,7 @@
 import { type HttpAnswer, type HttpCall, type HttpRequest, platform } from '../../platform';
 import { messageOf } from '../operation';
 import { elapsedSince, timerObj } from '../timers';
+import { isUnhurried, unhurried } from '../unhurried';
 import { XAB } from './XAB';
 
 /** How a request failed. */
@@ -39,6 +40,8 @@ interface Queued {
   readonly id: number;
   readonly request: WebRequest;
   readonly isRetry: boolean;
+  /** Nobody waits for its answer. */
+  readonly isUnhurried: boolean;
   startTime: number;
   answered: boolean;
   call?: HttpCall;
@@ -46,6 +49,8 @@ interface Queued {
 }
 
 const MAX_REQUEST_PENDING = 3;
+/** One slot is always free for whoever waits. */
+const MAX_UNHURRIED = MAX_REQUEST_PENDING - 1;
 const MAX_DELAY = 5;
 const LAST_ID = 200;
 
@@ -95,7 +100,7 @@ export class CWebRequestQueue {
     if (this.#clearing && !request.lasting) {
       this.#log(`send refused while the queue is cleared : ${request.http.url}`);
       request.onFailure(failureOf('clearAllInProgress'));
-    } else this.#enqueue(request as WebRequest, false);
+    } else this.#enqueue(request as WebRequest, isUnhurried());
   }
 
   /** Cancels what waits and what runs, and forgets what waits to be sent again. Lasting requests stay. */
@@ -117,21 +122,28 @@ export class CWebRequestQueue {
     this.#startNext();
   }
 
-  #enqueue(request: WebRequest, isRetry: boolean): void {
+  #enqueue(request: WebRequest, isUnhurried: boolean, isRetry = false): void {
     const id = (this.#lastId % LAST_ID) + 1;
     this.#lastId = id;
     const { method, url, body = '' } = request.http;
     this.#log(`send [id : ${id}] ${method} ${url} ${body}`);
-    this.#waiting.push({ id, request, isRetry, startTime: 0, answered: false });
+    this.#waiting.push({ id, request, isRetry, isUnhurried, startTime: 0, answered: false });
     this.#startNext();
   }
 
   #startNext(): void {
     while (!this.#clearing && this.#running.size < MAX_REQUEST_PENDING) {
-      const queued = this.#waiting.shift();
+      const queued = this.#takeNext();
       if (!queued) return;
       this.#start(queued);
     }
+  }
+
+  #takeNext(): Queued | undefined {
+    const urgent = this.#waiting.findIndex(({ isUnhurried }) => !isUnhurried);
+    if (urgent >= 0) return this.#waiting.splice(urgent, 1)[0];
+    const unhurried = [...this.#running].filter(({ isUnhurried }) => isUnhurried);
+    return unhurried.length < MAX_UNHURRIED ? this.#waiting.shift() : undefined;
   }
 
   #start(queued: Queued): void {
@@ -143,11 +155,11 @@ export class CWebRequestQueue {
       ...request,
       onSuccess(value, answer) {
         queued.answered = true;
-        request.onSuccess(value, answer);
+        unhurried(() => request.onSuccess(value, answer), queued.isUnhurried);
       },
       onFailure: (failure) => {
         queued.answered = true;
-        this.#fail(queued, failure);
+        unhurried(() => this.#fail(queued, failure), queued.isUnhurried);
       },
     };
     queued.call = exchange(heard, () => this.#release(queued));
@@ -177,7 +189,7 @@ export class CWebRequestQueue {
     this.#release(queued);
   }
 
-  #fail({ id, request, isRetry }: Queued, failure: WebFailure): void {
+  #fail({ id, request, isRetry, isUnhurried }: Queued, failure: WebFailure): void {
     const { retryAfter } = this.#policy;
     this.#log(`request [id : ${id}] failed : ${request.http.url}`);
     if (!retryAfter || isRetry) {
@@ -188,7 +200,7 @@ export class CWebRequestQueue {
     if (!request.lasting) this.#retries.add(timer);
     timer._setTimeout(() => {
       this.#retries.delete(timer);
-      this.#enqueue({ ...request, http: { ...request.http, url: `${request.http.url}?_retry=1` } }, true);
+      this.#enqueue({ ...request, http: { ...request.http, url: `${request.http.url}?_retry=1` } }, isUnhurried, true);
     }, retryAfter);
   }
 

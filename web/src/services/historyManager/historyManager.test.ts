@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import { Refusal } from '../../../../dev/server/webServices';
 import { CIM } from '../../infrastructure/im';
@@ -53,6 +53,31 @@ test('whoever comes back finds the calls that he has missed, and hears of each l
   expect(await hear(al, (manager) => manager.deleteElementsInHistory({ deleteAll: true }))).toEqual([
     'deleteItem 1004 audio Ek',
   ]);
+});
+
+test('two thousand missed calls are shown, keep nobody waiting, and are gone with their user', async () => {
+  const company = new Company();
+  for (let call = 0; call < 2000; call++) company.history.add('al', { others: [String(70_000 + (call % 400))] });
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 30);
+  const al = await start({ company });
+  const told = await hear(al, undefined, 0.1);
+  expect([told.length, told.at(-1)]).toEqual([2001, 'loadComplete']);
+  // Their numbers are still asked for.
+  const asked = company.requests.length;
+  let dialable = '';
+  core(al).zukProtocol.makeDialable('+4930', (_result, number) => {
+    dialable = number;
+  });
+  await seconds(0.05);
+  expect(dialable).toBe('0004930');
+  await seconds(1);
+  expect(company.requests.length).toBeGreaterThan(asked + 50);
+  company.handle = handle;
+  al.root.connectManager.logout();
+  await seconds(1);
+  await logIn(al.root, 'bo');
+  expect(await hear(al)).toEqual(['loadComplete']);
 });
 
 test('what was written is read again after a restart', async () => {

@@ -4,6 +4,7 @@ import { logger } from '../../infrastructure/logging';
 import { continued, messageOf, operation } from '../../infrastructure/operation';
 import { isCutShort, type ServiceError } from '../../infrastructure/outcome';
 import type { HistoryRecord } from '../../infrastructure/records/comLog';
+import { unhurried } from '../../infrastructure/unhurried';
 import type { ConnectSuccess } from '../connectionEvents';
 import { CStartUpError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
@@ -70,7 +71,9 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const { server } = manager.library;
     const hasPipe = manager.root.connectManager.getConnectionMode().qad;
     if (hasPipe) server.forceStopKeepAlive();
-    for (const item of Object.values(manager.historyLog)) manager.sendNewHistoryItemEvent(item, true);
+    unhurried(() => {
+      for (const item of Object.values(manager.historyLog)) manager.sendNewHistoryItemEvent(item, true);
+    });
     this.#isOwed = false;
     clearTimeout(this.#patience);
     manager.announce('onHistoryMgr_loadComplete', []);
@@ -122,7 +125,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     communicationsLog[operation](manager.MAX_RESULTS_PER_PAGE, 0, continued(this, failed));
     if (zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) return;
     const take = (entries: readonly MessagesSource[]) => {
-      this.#takeConversations(entries);
+      unhurried(() => this.#takeConversations(entries));
       this.#end(load, 'messages');
     };
     conversations.loadHistory(continued(this, take));
@@ -131,10 +134,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
   /** The load has ended, maybe with what was held before. */
   #takeCalls(records: readonly HistoryRecord[]): void {
     try {
-      for (const record of [...records].reverse()) {
-        const item = this.manager.itemOf(record);
-        if (item) this.manager.keep(item);
-      }
+      unhurried(() => this.#keepAll(records));
     } catch (error) {
       const reason = JSON.stringify(messageOf(error));
       const comment = `Can't get onCommunicationsLogComplete : Error in HistoryManager :${reason}`;
@@ -147,6 +147,13 @@ export class Loading extends ManagerPart<CHistoryManager> {
     // Newer servers keep the messages with the calls.
     if (this.manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) load.awaited.delete('messages');
     this.#end(load, 'calls');
+  }
+
+  #keepAll(records: readonly HistoryRecord[]): void {
+    for (const record of [...records].reverse()) {
+      const item = this.manager.itemOf(record);
+      if (item) this.manager.keep(item);
+    }
   }
 
   /** Conversations without messages are calls, which are known. */

@@ -1,6 +1,7 @@
 import { isRecord } from '../../infrastructure/data';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
+import { isUnhurried } from '../../infrastructure/unhurried';
 import { type NumberAnswer, type Numbering, neededNativeApplication } from '../hostServices';
 import { ManagerPart } from '../managerParts';
 import type { CNativeInterface } from '.';
@@ -16,11 +17,23 @@ const HOST_NUMBERING: Numbering = {
   makeCanonical: (number, prefix, cb) => neededNativeApplication().makeCanonical(number, prefix, cb),
 };
 
-/** The numbers that were converted for one user, by the text that was asked. */
+/** A question that is on its way, and all who wait for its answer. */
+interface Question {
+  readonly waiting: NumberAnswer[];
+  readonly isUnhurried: boolean;
+}
+
+/** One form of numbers, by the text that was asked. */
+class NumberForms {
+  readonly known = new Map<string, string>();
+  readonly asked = new Map<string, Question>();
+}
+
+/** The numbers that were converted for one user. */
 class KnownNumbers {
-  readonly dialable = new Map<string, string>();
-  readonly canonical = new Map<string, string>();
-  readonly canonicalWithPrefix = new Map<string, string>();
+  readonly dialable = new NumberForms();
+  readonly canonical = new NumberForms();
+  readonly canonicalWithPrefix = new NumberForms();
 }
 
 /** Converting numbers. Every question is answered exactly once, and never before it has returned. */
@@ -52,7 +65,7 @@ export class NumberConversion extends ManagerPart<CNativeInterface> {
 
   #convert(
     number: string,
-    known: Map<string, string>,
+    { known, asked }: NumberForms,
     cb: NumberAnswer,
     ask: (source: Numbering, answer: NumberAnswer) => unknown,
   ): void {
@@ -63,6 +76,14 @@ export class NumberConversion extends ManagerPart<CNativeInterface> {
       setTimeout(() => tell('success', found), KNOWN_ANSWER_DELAY);
       return;
     }
+    const earlier = asked.get(number);
+    // An answer that nobody waits for may take long.
+    if (earlier && (isUnhurried() || !earlier.isUnhurried)) {
+      earlier.waiting.push(tell);
+      return;
+    }
+    const question = { waiting: [tell], isUnhurried: isUnhurried() };
+    asked.set(number, question);
     const { numberingInterface } = this.manager;
     logger.info(this.logCategory, `${number} goes to the ${numberingInterface ? 'native interface' : 'web services'}`);
     let isAsking = true;
@@ -73,8 +94,12 @@ export class NumberConversion extends ManagerPart<CNativeInterface> {
       if (isAnswered) return;
       isAnswered = true;
       clearTimeout(watchdog);
-      if (isAsking) setTimeout(() => tell(...given), ANSWER_DELAY);
-      else tell(...given);
+      const tellAll = () => {
+        if (asked.get(number) === question) asked.delete(number);
+        for (const step of question.waiting) step(...given);
+      };
+      if (isAsking) setTimeout(tellAll, ANSWER_DELAY);
+      else tellAll();
     };
     // The server's requests have a time-out of their own.
     const watchdog = numberingInterface && setTimeout(() => answer('error', ''), LONGEST_HOST_ANSWER);

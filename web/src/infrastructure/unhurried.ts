@@ -1,0 +1,20 @@
+let isNobodyWaiting = false;
+
+/** Whether the running step is one that nobody waits for. */
+export function isUnhurried(): boolean {
+  return isNobodyWaiting;
+}
+
+/**
+ * Runs a step that nobody waits for, such as reading thousands of calls. The web-service requests that it makes, and those
+ * that their answers bring, let all others past.
+ */
+export function unhurried<T>(step: () => T, isMeant = true): T {
+  const before = isNobodyWaiting;
+  isNobodyWaiting = isMeant;
+  try {
+    return step();
+  } finally {
+    isNobodyWaiting = before;
+  }
+}
