@@ -45,6 +45,11 @@ test('a number that is none cancels the whole change, and a refusal is told', as
     'Error occured during makecanonical, update canceled r',
   ]);
   expect(await change({ fax_number: 'x' })).toEqual([failed, NOTHING_NEW]);
+  al.company.web.soap('ZukNumbering', 'makeCanonicalPhoneNumber', { canonicalPhoneNumber: '' });
+  expect(await change({ fax_number: '0892', nickname: 'Ally' })).toEqual([
+    'Error processing makeCanonical : fax_number = 0892 r',
+    'Error occured during makecanonical, update canceled r',
+  ]);
   al.company.web.soap('ZukUserProfile', 'updateProfile', new Refusal('ERROR_X', 'why'));
   people.updateProfileForLocalParticipant({ nickname: 'Ally' }, 'r');
   await seconds(4);
