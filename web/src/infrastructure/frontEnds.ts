@@ -79,6 +79,8 @@ export interface FrontEnd {
   readonly showsSoftphoneCalls?: true;
   /** Unless the host wants otherwise, calls are placed from the device that the user has chosen for it. */
   readonly dialsFromChosenDevice?: true;
+  /** The device from which the exchange places a call takes it by itself. */
+  readonly answersOwnCalls?: true;
   /** The host hears that messages are open once it has heard that the user is among those who write. */
   readonly opensMessagesWithUser?: true;
   /** The host hears that a call is dialled, and only then that it rings. */
@@ -144,6 +146,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     checksSessions: true,
     showsSoftphoneCalls: true,
     dialsFromChosenDevice: true,
+    answersOwnCalls: true,
     tellsOfDialedCalls: true,
   },
   ui_ipad: {

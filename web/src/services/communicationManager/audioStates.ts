@@ -8,7 +8,7 @@ import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
 import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
 import type { CConversationContext } from './context';
 import { isRoutedPastSoftphone } from './devices';
-import { hasAudio } from './legs';
+import { hasAudio, isDialledAs } from './legs';
 import { isShown } from './parties';
 import { softphoneOf } from './sessionRecords';
 import { findMissingSession, findSession, hasSession, linkBothWays, SIP_NOT_YET_DEFINED } from './sipLink';
@@ -180,9 +180,7 @@ function showCallPlacedElsewhere(context: CConversationContext, calledId: string
   const called = manager.getUserCompleteInfo(calledId, id);
   const isDialling = conversation?.call['jeb.callData.state'] === 'DIALING';
   manager.send_onComMg_callMediaOpened(called, id, isDialling ? 'Dialing' : 'Calling');
-  if (!isDialling) return;
-  const reference = conversation.call['jeb.requestId'] || manager.getMyWuzAudioCallRef(id);
-  if (!reference || reference !== manager.ZUKMakeCall_RequestId) return;
+  if (!isDialledAs(context, manager.ZUKMakeCall_RequestId)) return;
   manager.sendOnUpdateCommunication(id, 'DialingDone');
   manager.ZUKMakeCall_RequestId = undefined;
 }

@@ -1,4 +1,5 @@
 import type { CCall, CCallLeg } from '../../infrastructure/conversation';
+import { frontEnd } from '../../infrastructure/frontEnds';
 import type { TelephonicCall } from '../../infrastructure/records/telephonicState';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
@@ -60,6 +61,13 @@ export function mainDeviceState({ mapOfDevicesStates, manager }: CConversationCo
   return state === 'RELEASING' ? undefined : state;
 }
 
+/** The device from which the user's calls are placed. Nothing where the phone itself does it. */
+export function chosenDevice({ isDialFromActivated, me, root }: CCommunicationManager): string | undefined {
+  const { dialFrom } = me.local;
+  const isOther = isDialFromActivated && dialFrom !== root.startedManager('localSipManager')?.localDeviceNumber;
+  return (isOther && dialFrom) || undefined;
+}
+
 /** The user has his calls sent elsewhere than to the phone's softphone. */
 export function isRoutedPastSoftphone({ me, root }: CCommunicationManager): boolean {
   const number = root.startedManager('localSipManager')?.localDeviceNumber;
@@ -86,4 +94,10 @@ export function callsJoinedOn(
   return Object.values(conversationContexts).filter(
     ({ audioFsm, connectedDevice }) => audioFsm.current === 'Conversation' && connectedDevice === device,
   );
+}
+
+/** A desk phone's calls are known by the exchange's reference on its own front end, unless the server is newer. */
+export function isNamedByReference({ root, library, me }: CCommunicationManager): boolean {
+  const isDeskPhone = frontEnd(root.applicationType).callsByReference === true && me.isPyx;
+  return isDeskPhone && !library.zukProtocol.isKVserverVersionSuperiorOrEqualToVersion11();
 }

@@ -5,6 +5,7 @@ import { withParts } from '../managerParts';
 import type { CQOR } from '../qor';
 import { AllowedOperations } from './allowedOperations';
 import { Answering } from './answering';
+import { AutomaticAnswer } from './automaticAnswer';
 import { CallbackRequests } from './callbackRequests';
 import { CallEvents } from './callEvents';
 import { CellularCall } from './cellularCall';
@@ -21,6 +22,7 @@ import { Messages } from './messages';
 import { Notices } from './notices';
 import { OfflineMessages } from './offlineMessages';
 import { ParticipantEvents } from './participantEvents';
+import { Placing } from './placing';
 import { Presentations } from './presentations';
 import { PretendedMessages } from './pretendedMessages';
 import { PyxCorrelation } from './pyxCorrelation';
@@ -54,6 +56,8 @@ const parts = (manager: CCommunicationManager) =>
     new Presentations(manager),
     new ServerErrors(manager),
     new ClientMessages(manager),
+    new Placing(manager),
+    new AutomaticAnswer(manager),
     new Answering(manager),
     new Releasing(manager),
     new LegControl(manager),

@@ -75,3 +75,11 @@ export function endsAudio({ manager, SIPSessionId }: CConversationContext, leg: 
     !!library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()
   );
 }
+
+/** Whether the exchange dials the call, and knows it by one of these names: its request's id or the user's reference. */
+export function isDialledAs({ id, manager, conversation }: CConversationContext, ...names: (string | undefined)[]) {
+  const call = conversation?.call;
+  if (call?.['jeb.callData.state'] !== 'DIALING') return false;
+  const own = [call['jeb.requestId'], manager.getMyWuzAudioCallRef(id)];
+  return names.some((name) => !!name && own.includes(name));
+}

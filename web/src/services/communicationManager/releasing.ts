@@ -1,11 +1,10 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
-import { releaseDevices } from './devices';
+import { isNamedByReference, releaseDevices } from './devices';
 import { endNewSession } from './outgoingSessions';
 import { softphoneOf } from './sessionRecords';
 import { hasSession, livingSessions } from './sipLink';
@@ -73,7 +72,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
 
   #release(callId: string, sipSessionId: string | undefined): boolean {
     const { manager } = this;
-    if (this.#isReference()) {
+    if (isNamedByReference(manager)) {
       this.#leave(callId);
       return false;
     }
@@ -94,13 +93,6 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
       this.#dropLeg(context, sipSessionId === ended ? undefined : sipSessionId);
     }
     return closesMessages;
-  }
-
-  /** A desk phone's calls are known by the exchange's reference on its own front end, unless the server is newer. */
-  #isReference(): boolean {
-    const { root, library, me } = this.manager;
-    const isDeskPhone = frontEnd(root.applicationType).callsByReference === true && me.isPyx;
-    return isDeskPhone && !library.zukProtocol.isKVserverVersionSuperiorOrEqualToVersion11();
   }
 
   #hangUp(sipSessionId: string | undefined): void {

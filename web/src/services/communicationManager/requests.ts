@@ -20,16 +20,22 @@ export function needCallRef(manager: CCommunicationManager, callId: string | und
   });
 }
 
-/** Ends the running operation, which brings nobody into a call. */
-export function failDialing(manager: CCommunicationManager, cause: string): never {
-  return manager.endWith('onComMg_dialingFailure', [{ requestId: currentCall()?.requestId, cause }]);
+/** Tells the host that the running operation brings nobody into a call. The call id is that of a running call. */
+export function tellNoCall(manager: CCommunicationManager, cause: string, callid?: string): void {
+  manager.announce('onComMg_dialingFailure', [{ requestId: currentCall()?.requestId, callid, cause }]);
+}
+
+/** Ends the running operation with that. */
+export function failDialing(manager: CCommunicationManager, cause: string, callid?: string): never {
+  throw new Ending(() => tellNoCall(manager, cause, callid));
 }
 
 /** The same for a wrong parameter, which the error event tells first. */
 export function refuseDialing(manager: CCommunicationManager, cause: ErrorLabel, comment: string): never {
-  const failure = { requestId: currentCall()?.requestId, cause };
-  const error = CBADParameterError.getNewInstance();
-  return manager.endWith('onComMg_dialingFailure', [failure], error, { label: cause, comment });
+  throw new Ending(() => {
+    manager.report(CBADParameterError.getNewInstance(), { label: cause, comment });
+    tellNoCall(manager, cause);
+  });
 }
 
 interface Waiting<P> {

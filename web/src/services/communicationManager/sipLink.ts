@@ -65,3 +65,9 @@ export function unlinkForHost(context: CConversationContext): void {
 export function livingSessions({ sipContextsStorage }: CCommunicationManager): CLocalSIPConversationContext[] {
   return Object.values(sipContextsStorage).filter(({ zombiStatus }) => !zombiStatus);
 }
+
+/** Somebody talks on the softphone. */
+export function isSoftphoneBusy(manager: CCommunicationManager): boolean {
+  manager.makeAuditOfMapOfSipContexts();
+  return livingSessions(manager).some(({ state }) => state === 'SIP_Connected');
+}
