@@ -13,10 +13,12 @@ import { ClientMessages } from './clientMessages';
 import { Closing } from './closing';
 import { ComputerModes } from './computerModes';
 import { Conversations } from './conversations';
+import { Documents } from './documents';
 import { holdingOperations } from './holding';
 import { IMSessions } from './imSessions';
 import { LegControl } from './legControl';
 import { LookUps } from './lookUps';
+import { meetingRecording } from './meetingRecording';
 import { Merging } from './merging';
 import { Messages } from './messages';
 import { Notices } from './notices';
@@ -66,6 +68,8 @@ const parts = (manager: CCommunicationManager) =>
     new Merging(manager),
     new IMSessions(manager),
     new CallbackRequests(manager),
+    new Documents(manager),
+    meetingRecording(manager),
     new StandIns(manager),
   ] as const;
 
