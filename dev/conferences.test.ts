@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { CConference, type CConferenceList, CRecurrence } from '../web/src/infrastructure/conference';
 import { logIn, MONDAY, type SignedIn, seconds, startSignedIn } from './middlewareTesting';
+import { Company } from './server/company';
 
 const NOW = MONDAY.getTime() / 1000;
 
@@ -21,15 +22,15 @@ function meeting(details: Partial<CConference>, start: number, end: number): CCo
 }
 
 test('a meeting lives on the phones of its owner and of its invitees', async () => {
-  const al = await startSignedIn();
-  const { company } = al;
+  const company = new Company();
   company.conferences.add({ owner: 'al@example.com', subject: 'Old', start: NOW + 60, end: NOW + 120 });
+  const al = await startSignedIn({ company });
   const bo = await startSignedIn({ company, login: 'bo' });
   const [als, bos] = [follow(al), follow(bo)];
   const answers: unknown[] = [];
+  // They were loaded with the sign-in.
   als.list.get((answer) => answers.push(answer === als.list));
-  await seconds(1);
-  expect([als.heard(), answers]).toEqual([['Old []', 'Old inactive'], [true]]);
+  expect([Object.keys(als.list.conference), answers]).toEqual([['900001'], [true]]);
 
   const roster = 'AL@example.com:leader;bo@example.com;albert.al@example.com';
   const plan = meeting({ subject: 'Plan', roster }, NOW + 600, NOW + 1200);
@@ -91,12 +92,11 @@ test('a recurring meeting is what the server makes of its rule', async () => {
 });
 
 test('the conferences of a user are his alone, and outlive a logout of his', async () => {
-  const al = await startSignedIn();
-  const { conferences } = al.company;
+  const company = new Company();
+  const { conferences } = company;
   conferences.add({ owner: 'al@example.com', subject: 'Secret' });
+  const al = await startSignedIn({ company });
   const { list, heard } = follow(al);
-  list.get(() => {});
-  await seconds(1);
   al.root.connectManager.logout();
   await seconds(20);
   await logIn(al.root);
@@ -107,10 +107,8 @@ test('the conferences of a user are his alone, and outlive a logout of his', asy
   await seconds(20);
   // The answer to this question is for a user who has left.
   list.get(() => heard(), { all_vanities: 1 });
-  await logIn(al.root, 'bo');
-  expect([Object.keys(list.conference), Object.keys(list.conferenceById), heard()]).toEqual([[], [], []]);
   conferences.add({ owner: 'bo@example.com', subject: 'Own' });
-  list.get(() => {});
-  await seconds(1);
+  await logIn(al.root, 'bo');
+  expect([Object.keys(list.conference), Object.keys(list.conferenceById)]).toEqual([['900002'], ['conf2']]);
   expect(heard()).toEqual(['Own []', 'Own inactive']);
 });

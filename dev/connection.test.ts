@@ -57,7 +57,8 @@ const logIn = (user?: string, password?: string) => logInto(root, user, password
 test('a user signs in and everything loads', async () => {
   await logIn(' al ');
   const loading = ['initApplication LOAD_COMMUNICATIONS_LOGS', 'initApplication APPLICATION_READY'];
-  expect(heard).toEqual([...CONNECTED, 'ConnectSuccess al', ...loading]);
+  const meetings = 'initApplication LOADING_CONFERENCES_IN_PROGRESS';
+  expect(heard).toEqual([...CONNECTED, meetings, 'ConnectSuccess al', ...loading]);
   expect(root.connectManager.isQadConnected()).toBe(true);
   expect(host.log.join()).not.toMatch(new RegExp(`"pw"|${company.web.sessions.join('|')}`));
 });

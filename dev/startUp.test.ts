@@ -253,7 +253,7 @@ describe('the system manager', () => {
       historyManager: { deleteElementsInHistory: true },
     });
     events.clear();
-    system.areMandatoriesManagersCreated('x', ['meetingManager', 'systemManager']);
+    system.areMandatoriesManagersCreated('x', ['socialNetworksManager', 'systemManager']);
     expect(events.get('onSystemMgr_ErrorOccurred')).toHaveLength(1);
   });
 

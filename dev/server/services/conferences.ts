@@ -17,15 +17,22 @@ export interface CompanyConference {
   roster: string;
   start: number;
   end: number;
+  /** Without one its times aren't told. */
   timezone: string;
   /** The rule's pattern, type and length of an occurrence, where it recurs. */
   recurrence?: { pattern: string; type: string; duration: string };
   /** Its settings, such as `lecture_mode`. */
   options: Record<string, string>;
+  /** `audio_password` and `web_password`. */
+  passwords: Record<string, string>;
   documents?: string;
 }
 
 type Fields = Command['fields'];
+
+const PASSWORDS = ['audio_password', 'web_password'];
+/** The parts of a date in a schedule request. */
+const CALENDAR = /^(?:start|end)_(?:year|month|day|hour|min|second)$/;
 
 /** What a schedule request says beside the options. */
 const NO_OPTIONS = `settings conf_type type documents num_occurrences show_video_links show_conf_passwords mod_vanity
@@ -58,6 +65,7 @@ export class Conferences {
       end: start + 3600,
       timezone: 'Europe/Berlin',
       options: {},
+      passwords: {},
       ...details,
     };
     this.all.push(conference);
@@ -71,18 +79,19 @@ export class Conferences {
 
   /** The conference as the user sees it. */
   describe(conference: CompanyConference, userId: string, source?: string): SOAPObject {
-    const { id, type, subject, owner, roster, vanity, leaderCode, options, documents, recurrence } = conference;
+    const { id, type, subject, owner, roster, vanity, leaderCode, documents, recurrence } = conference;
+    const { timezone, options, passwords } = conference;
     const isOwner = userId === owner;
     const element = el('conference', [
       el('subject', subject),
       el('owner', owner),
       el('roster', roster),
       el('options', options),
+      ...Object.entries(passwords).map(([name, password]) => el(name, password)),
       el('access', { vanity }),
       access('participant', vanity),
       ...(isOwner ? [access('leader', leaderCode)] : []),
-      time('start', conference.start, conference.timezone),
-      time('end', conference.end, conference.timezone),
+      ...(timezone ? [time('start', conference.start, timezone), time('end', conference.end, timezone)] : []),
       ...(recurrence ? [rule(conference, recurrence)] : []),
       ...(documents ? [el('documents').attr('id', documents)] : []),
     ]);
@@ -111,7 +120,8 @@ export class Conferences {
     const before = known ? this.membersOf(known) : [];
     Object.assign(conference, changesOf(fields));
     for (const [name, value] of Object.entries(fields)) {
-      if (!NO_OPTIONS.includes(name)) conference.options[name] = value;
+      if (PASSWORDS.includes(name)) conference.passwords[name] = value;
+      else if (!NO_OPTIONS.includes(name) && !CALENDAR.test(name)) conference.options[name] = value;
     }
     const members = this.membersOf(conference);
     this.announce(conference, members);
@@ -182,18 +192,28 @@ export function serveConferences(company: Company): void {
 }
 
 function changesOf(fields: Fields): Partial<CompanyConference> {
-  const { subject, roster, timezone, conf_type: type, start_utc, end_utc, recurrence: pattern } = fields;
+  const { subject, roster, timezone, conf_type: type, recurrence: pattern } = fields;
   return {
     ...(subject !== undefined && { subject }),
     ...(roster !== undefined && { roster }),
     ...(timezone && { timezone }),
     ...(type && { type }),
-    ...(start_utc && { start: Number(start_utc) }),
-    ...(end_utc && { end: Number(end_utc) }),
+    ...timeOf('start', fields),
+    ...timeOf('end', fields),
     ...(pattern && {
       recurrence: { pattern, type: fields['recur_type'] ?? '', duration: fields['duration_secs'] ?? '' },
     }),
   };
+}
+
+/** The company and its phones are in one time zone. */
+function timeOf(name: 'start' | 'end', fields: Fields): Partial<CompanyConference> {
+  const utc = fields[`${name}_utc`];
+  if (utc) return { [name]: Number(utc) };
+  const [year, month, ...rest] = ['year', 'month', 'day', 'hour', 'min', 'second'].map((part) =>
+    Number(fields[`${name}_${part}`]),
+  ) as [number, number, number, number, number, number];
+  return year ? { [name]: new Date(year, month - 1, ...rest).getTime() / 1000 } : {};
 }
 
 function access(type: string, code: string): SOAPObject {

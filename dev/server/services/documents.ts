@@ -14,7 +14,7 @@ const CONVERSION = 1;
 const PAGES = 3;
 
 /** The documents of conversations: uploaded, turned into pages, presented to everybody, and drawn on. */
-export function serveDocuments({ session, conversations, people }: Company): void {
+export function serveDocuments({ session, conversations, conferences, people }: Company): void {
   const sets = new Map<string, Map<string, SharedDocument>>();
   const setOf = (callid: string) => {
     const documents = sets.get(callid) ?? new Map<string, SharedDocument>();
@@ -23,7 +23,12 @@ export function serveDocuments({ session, conversations, people }: Company): voi
   };
   const tellAll = <K extends keyof PipeMessages>(callid: string, name: K, ...args: PipeMessages[K]) => {
     const conversation = conversations.all.get(callid);
-    for (const login of conversation ? conversations.loginsIn(conversation) : []) session.pushTo(login, name, ...args);
+    const logins = new Set(conversation && conversations.loginsIn(conversation));
+    // The owner of a meeting hears of its documents before it begins, too.
+    const meeting = conferences.all.find(({ id }) => id === callid);
+    const owner = meeting && people.find(meeting.owner);
+    if (owner) logins.add(owner.loginName);
+    for (const login of logins) session.pushTo(login, name, ...args);
   };
   const described = (callid: string, { id, name, type, pages, status }: SharedDocument) =>
     [callid, type, `set-${callid}`, 'docs', id, name, pages, status, '0', name] as const;

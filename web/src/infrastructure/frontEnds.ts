@@ -102,6 +102,10 @@ export interface FrontEnd {
   readonly trustsServerOnly?: true;
   /** The rules by which the session server dials are loaded at the start. */
   readonly loadsDialingRules?: true;
+  /** The user's meetings aren't loaded when he signs in, nor is his history, which comes after them. */
+  readonly withoutMeetings?: true;
+  /** While the session server can't be reached, its host hears nothing of meetings. */
+  readonly hidesMeetingsOffline?: true;
   /** It is shown the whole history after each connection, without asking. */
   readonly wantsHistory?: true;
   /** To it a call is a meeting when its record bears a conference's title. */
@@ -196,6 +200,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     trustsServerOnly: true,
     rejoinsOwnMessages: true,
     loadsDialingRules: true,
+    withoutMeetings: true,
+    hidesMeetingsOffline: true,
   },
   ui_web_mw: {
     ...COMMON,
@@ -208,6 +214,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     showsEmptyCommunications: true,
     rejoinsOwnMessages: true,
     loadsDialingRules: true,
+    withoutMeetings: true,
   },
   ui_qort: {
     ...COMMON,

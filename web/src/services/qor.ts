@@ -15,6 +15,7 @@ import { CLocalSipManager } from './localSipManager';
 import { pyxSoftphone } from './localSipManager/devices';
 import { CManagerAssistantManager } from './managerAssistantManager';
 import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
+import { CMeetingManager } from './meetingManager';
 import { CMessagingManager } from './messagingManager';
 import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
@@ -22,7 +23,7 @@ import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
 import { CRoutingManager } from './routingManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import type { MeetingManager, PresentationManager, SharingManager } from './standIns';
+import type { PresentationManager, SharingManager } from './standIns';
 import { CSupervisionManager } from './supervisionManager';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
@@ -56,6 +57,7 @@ const UNITS: Partial<Record<string, Unit>> = {
   communicationManager: (root, library) => new CCommunicationManager(root, library),
   messagingManager: (root, library) => new CMessagingManager(root, library),
   routingManager: (root, library) => new CRoutingManager(root, library),
+  meetingManager: (root, library) => new CMeetingManager(root, library),
   historyManager: (root, library) => new CHistoryManager(root, library),
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
@@ -113,7 +115,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   communicationManager!: CCommunicationManager | MockManager;
   messagingManager!: CMessagingManager | MockManager;
   routingManager!: CRoutingManager | MockManager;
-  meetingManager!: MeetingManager | MockManager;
+  meetingManager!: CMeetingManager | MockManager;
   historyManager!: CHistoryManager | MockManager;
   sharingManager!: SharingManager | MockManager;
   nativeInterface!: CNativeInterface | MockManager;

@@ -1,19 +1,7 @@
 import type { CCallLeg } from '../infrastructure/conversation';
 import { type CEventDispatcher, event } from '../infrastructure/events';
-import type { ConnectSuccess } from './connectionEvents';
 
 /** Stand-ins for managers that aren't built yet. Each offers what is asked of it so far, and goes when the real one comes. */
-
-const MEETING_EVENTS = {
-  /** The meetings have been loaded for this connection, or can't be. */
-  onMeetingMgr_meetingsLoaded: event<[ConnectSuccess]>(),
-  onMeetingMgr_meetingStatusChanged:
-    event<[{ state: 'active' | 'inactive' | 'expired'; callId?: string; vanity?: string }]>(),
-};
-
-export interface MeetingManager extends CEventDispatcher<typeof MEETING_EVENTS> {
-  init(): void;
-}
 
 /** What a presentation shows. */
 export interface PresentationInfo {

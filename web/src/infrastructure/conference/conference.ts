@@ -195,7 +195,7 @@ export class CConference {
     const { exchange_data, join_url_root, audio_password, web_password } = conference;
     if (exchange_data?.$attr) this.exchange_data = { ...exchange_data.$attr };
     this.#readOptions(conference.options);
-    this.roster ||= textIn(conference.roster);
+    this.roster ||= conference.roster && textIn(conference.roster);
     this.#readAccess(listOf(conference.access));
     this.#readVideoLinks(listOf(conference.video_links?.link));
     if (join_url_root) this.join_url_part = textIn(join_url_root);

@@ -1,4 +1,4 @@
 export { type AccessCode, CConference, type GuestSettings, type VideoLink } from './conference';
 export { CConferenceList, type ConferenceAnswer, type ConferenceErrors, type ConferenceState } from './list';
-export { CRecurrence, type DayFlags, type Occurrence, type RecurrenceParameters } from './recurrence';
+export { CRecurrence, type DayFlags, type Occurrence, type RecurrenceParameters, WEEKDAYS } from './recurrence';
 export { CBixTime, CConferenceTime } from './time';

@@ -228,7 +228,7 @@ test('a new conference is held even if nobody could be invited', () => {
   reply(answer(element('c1')));
   reply(REFUSAL);
   expect(callback.mock.calls).toEqual([[[{ code: 2024, text: 'Too many' }]]]);
-  expect([told(), list.conference['1']?.roster]).toEqual([['c1 changed', 'c1 inactive'], '']);
+  expect([told(), list.conference['1']?.roster]).toEqual([['c1 changed', 'c1 inactive'], undefined]);
   const [created, invited] = sent('bix_conf_schedule');
   expect([created?.['roster'], created?.['vanity']]).toEqual(['', undefined]);
   expect(invited).toMatchObject({ vanity: '1', mod_vanity: '1', roster: 'cy@uc', send_roster_email: 'true' });

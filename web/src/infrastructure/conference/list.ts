@@ -169,9 +169,12 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     const { vanity = '' } = conf;
     const request = { ...changes, mod_vanity: vanity, partial_update: 'true', ...DETAILS };
     const take = (element: XmlElement, since: number) => {
-      // A record keeps the invitees that it has.
-      if ('roster' in changes) conf.roster = undefined;
-      if (conf.loadFromXML(element)) this.#add(conf, callback, since, false);
+      const { roster } = changes;
+      // A record keeps the invitees that it has, and the answer may not name the new ones.
+      if (roster !== undefined) conf.roster = undefined;
+      const isRead = conf.loadFromXML(element);
+      if (roster !== undefined) conf.roster ??= String(roster);
+      if (isRead) this.#add(conf, callback, since, false);
       else callback(0);
     };
     this.#change('bix_conf_schedule', request, callback, take, vanity);
@@ -442,10 +445,11 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     this.getConf(vanity, onFound, undefined, true, pushed);
   }
 
-  /** Announces which conferences have begun or ended since the last look, and looks again in a minute. */
+  /** Announces which conferences have begun or ended since the last look, and looks again in a minute while there are any. */
   #checkActive(): void {
-    this.#checking._setTimeout(() => this.#checkActive(), CHECK_INTERVAL);
-    for (const conference of Object.values(this.conference)) {
+    const conferences = Object.values(this.conference);
+    if (conferences.length) this.#checking._setTimeout(() => this.#checkActive(), CHECK_INTERVAL);
+    for (const conference of conferences) {
       const { vanity, isRecording, time } = conference;
       if (!vanity || vanity === 'null' || isRecording) continue;
       const state = time.isExpired() ? 'expired' : time.isActive() ? 'active' : 'inactive';

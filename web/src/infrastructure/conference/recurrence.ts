@@ -1,7 +1,8 @@
 import type { SerializeRecord } from '../storage/serialize';
 
 const DAYS = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const;
-const WEEKDAYS = [false, true, true, true, true, true, false];
+/** Monday to Friday. */
+export const WEEKDAYS: DayFlags = [false, true, true, true, true, true, false];
 
 /** In seconds since 1970 UTC. */
 export interface Occurrence {

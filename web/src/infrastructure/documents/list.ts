@@ -94,15 +94,18 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     return { listConstructors: { docs: ({ docsId }) => new CDocument(docsId as string) } };
   }
 
-  /** Has the server announce the documents again; of a conference, named by its access code, only its presentation. */
+  /**
+   * Has the server announce the documents again; of a conference, named by its access code, only its presentation. `done`
+   * runs once it has taken that.
+   */
   @operation({ report: 'log' })
-  refresh(vanity?: string): void {
+  refresh(vanity?: string, done?: () => void): void {
     if (vanity) {
-      this.#server.sendBIX(undefined, undefined, 'bix', { vanity, documents: 'presentation' });
+      this.#server.sendBIX(undefined, done, 'bix', { vanity, documents: 'presentation' });
       return;
     }
     clear(this.docs);
-    this.#send('get_document_list', { callid: this.#callid });
+    this.#send('get_document_list', { callid: this.#callid }, done);
   }
 
   getCurrentDoc(): CDocument | undefined {
@@ -307,7 +310,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     }
   }
 
-  #send(action: string, fields: CommandArguments): void {
-    this.#server.send(undefined, undefined, action, fields);
+  #send(action: string, fields: CommandArguments, done?: () => void): void {
+    this.#server.send(undefined, done, action, fields);
   }
 }

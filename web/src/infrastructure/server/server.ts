@@ -174,7 +174,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.forceReconnect();
   }
   /** A step for later. It does nothing once another session has begun, nor for a user who has signed out. */
-  whileCurrent(step: () => void): () => void {
+  whileCurrent<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
     return this.#network.whileCurrent(step);
   }
   setAuthToken(token: string): void {

@@ -9,7 +9,7 @@ import type { CConversationContext } from './context';
 import { pretendLegDropped } from './pretendedMessages';
 import { showEnd } from './releasing';
 
-const NEEDED = ['nativeInterface', 'localSipManager'];
+const NEEDED = ['meetingManager', 'historyManager', 'nativeInterface', 'localSipManager'];
 const RINGING = ['IncomingRingInProgress', 'SipRinging', 'IncomingRing'];
 
 /** A call that the user has, as the telephone exchange tells of it. */

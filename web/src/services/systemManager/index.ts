@@ -67,8 +67,14 @@ const BASIC_TYPES = ['pdf', 'jpeg', 'jpg', 'gif', 'png'] as const;
 const LOADING_TIMEOUT = 150_000;
 const USUAL_TIMEOUT = 90_000;
 
+/** How many seconds a conference may last where the server says nothing. */
 const SIX_MONTHS = 16_070_400;
 const ONE_DAY = 86_400;
+const USUAL_LIMITS: Readonly<Record<DurationKind, number>> = {
+  recurring: SIX_MONTHS,
+  reservationless: SIX_MONTHS,
+  scheduled: ONE_DAY,
+};
 
 /** Knows which managers there are and when all are ready, what the server allows, and the server-wide parameters. */
 export class CSystemManager extends CManager<typeof EVENTS> {
@@ -198,6 +204,11 @@ export class CSystemManager extends CManager<typeof EVENTS> {
     const defaults = `6 months for recurring and reservationless (${SIX_MONTHS} seconds) / 1 day for scheduled (${ONE_DAY} seconds)`;
     logger.info(this.logCategory, `CSystemManager::initMaximumConferenceDuration with MDW default value : ${defaults}`);
     this.setMaximumConferenceDuration(SIX_MONTHS, SIX_MONTHS, ONE_DAY);
+  }
+
+  /** How many seconds a conference of that kind may last. */
+  conferenceLimit(kind: DurationKind): number {
+    return this.maximumConferenceDuration[kind] ?? USUAL_LIMITS[kind];
   }
 
   @operation({ names: ['numberToCall'], answer: false })

@@ -1,0 +1,79 @@
+import type { CConference, ConferenceErrors, ConferenceState } from '../../infrastructure/conference';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { logger } from '../../infrastructure/logging';
+import { maskData } from '../../infrastructure/secrets';
+import { ManagerPart } from '../managerParts';
+import type { CMeetingManager } from '.';
+import { isScheduled } from './meeting';
+
+/** Telling the host what becomes of the user's conferences. */
+export class ConferenceChanges extends ManagerPart<CMeetingManager> {
+  constructor(manager: CMeetingManager) {
+    super(manager);
+    const { conferences } = manager.library;
+    const step = <A extends unknown[]>(event: string, take: (...args: A) => void) =>
+      manager.handler(event, take, {
+        report: 'log',
+        text: `!!! CATCH ERROR in CMeetingManager subscribe to ${event} : `,
+      });
+    const changeState = step('onConfActiveChanged', (state: ConferenceState, conference: CConference) =>
+      this.#changeState(state, conference),
+    );
+    conferences.subscribe(manager, 'onConfActiveChanged', changeState);
+    const change = step('onConfChanged', (conference: CConference) => this.#change(conference));
+    conferences.subscribe(manager, 'onConfChanged', change);
+    const remove = step('onConfDeleted', (deleted: CConference[]) => {
+      for (const conference of deleted) this.#tellDeleted(conference);
+    });
+    conferences.subscribe(manager, 'onConfDeleted', remove);
+  }
+
+  #changeState(state: ConferenceState, conference: CConference): void {
+    if (!isScheduled(conference) || this.#isHidden()) return;
+    const { id: callId, vanity } = conference;
+    // What was somebody else's leaves the user's list when it is over.
+    if (state === 'expired' && !this.manager.isOwn(conference)) this.#tellDeleted(conference);
+    else this.manager.announce('onMeetingMgr_meetingStatusChanged', [{ state, callId, vanity }]);
+  }
+
+  #change(conference: CConference): void {
+    const { manager } = this;
+    if (!isScheduled(conference)) {
+      this.#removeBroken(conference);
+      return;
+    }
+    manager.followDocuments(conference);
+    if (!this.#isHidden()) {
+      manager.announce('onMeetingMgr_meetingUpdated', [{ meeting: manager.meetingOf(conference) }]);
+    }
+    // The server tells nobody but the owner of a document.
+    if (!manager.isOwn(conference)) manager.refreshDocuments(conference);
+  }
+
+  #tellDeleted(conference: CConference): void {
+    const { manager } = this;
+    manager.announce('onMeetingMgr_meetingDeleted', [{ meeting: manager.meetingOf(conference) }]);
+  }
+
+  /** Ends a meeting of the user's whose times the server has told, but are none. Other conferences do without. */
+  #removeBroken(conference: CConference): void {
+    const { manager } = this;
+    const { type, time, vanity } = conference;
+    if (type !== 'scheduled' || !time.timezone || !manager.isOwn(conference)) return;
+    const text = 'Bad conference with null start/end time deleted : ';
+    logger.warn(this.logCategory, () => text + JSON.stringify(maskData(conference, true)));
+    const onAnswer = (errors: ConferenceErrors) => {
+      const failed = errors.find((error) => error.vanity === vanity);
+      if (failed) logger.warn(this.logCategory, `The conference ${vanity} stays : ${failed.code}`);
+    };
+    manager.library.conferences.remove(conference, onAnswer, true);
+  }
+
+  #isHidden(): boolean {
+    const { applicationType, connectManager } = this.manager.root;
+    const isHidden =
+      !!frontEnd(applicationType).hidesMeetingsOffline && connectManager.qadConnectionState === 'disconnected';
+    if (isHidden) logger.debug(this.logCategory, 'The session server is away : the host hears nothing of meetings');
+    return isHidden;
+  }
+}

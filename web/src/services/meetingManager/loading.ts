@@ -1,0 +1,57 @@
+import { CConferenceList, type ConferenceErrors } from '../../infrastructure/conference';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { logger } from '../../infrastructure/logging';
+import { continued, operation } from '../../infrastructure/operation';
+import type { ConnectSuccess } from '../connectionEvents';
+import { ManagerPart } from '../managerParts';
+import type { CMeetingManager } from '.';
+
+/** Loading the meetings at each connection. */
+export class Loading extends ManagerPart<CMeetingManager> {
+  override start(): void {
+    this.manager.followConnection((connection) => this.#connect(connection));
+  }
+
+  #connect(connection: ConnectSuccess): void {
+    const { manager } = this;
+    const { systemManager, applicationType } = manager.root;
+    systemManager.areMandatoriesManagersCreated('meetingManager', []);
+    manager.reportReady(true);
+    if (manager.isMeetingsAutomaticallyLoaded && !frontEnd(applicationType).withoutMeetings) {
+      this.#loadQADConferences(connection);
+    }
+  }
+
+  @operation({ names: ['connection'], called: true })
+  #loadQADConferences(connection: ConnectSuccess): void {
+    const { root, library } = this.manager;
+    const { ignoreReloadData } = connection;
+    this.#logTime(`loading ${ignoreReloadData ? 'only the current' : 'all'} conferences begins`);
+    root.systemManager.announce('onSystemMgr_initApplication', [{ key: 'LOADING_CONFERENCES_IN_PROGRESS' }]);
+    const answered = (answer: CConferenceList | ConferenceErrors | undefined) =>
+      this.#endLoadingConferences(connection, answer);
+    // After a break the next connection loads them.
+    const isSignedIn = root.connectManager.isQadConnected();
+    library.conferences.get(continued(this, isSignedIn ? library.server.whileCurrent(answered) : answered), {
+      [ignoreReloadData ? 'current_vanities' : 'all_vanities']: 1,
+      num_occurrences: 10,
+      show_video_links: 1,
+    });
+  }
+
+  #endLoadingConferences(connection: ConnectSuccess, answer: CConferenceList | ConferenceErrors | undefined): void {
+    const { manager } = this;
+    if (!answer) logger.info(this.logCategory, 'The user has no conference');
+    else if (answer instanceof CConferenceList) {
+      const vanities = Object.keys(answer.conference);
+      logger.info(this.logCategory, `${vanities.length} conferences are held : ${vanities}`);
+    } else manager.reportRefusal(answer, 'MEETING_LOADING_FAILED', { comment: 'Loading conferences failed !!!' });
+    this.#logTime('loading conferences ends');
+    manager.announce('onMeetingMgr_meetingsLoaded', [connection]);
+  }
+
+  #logTime(step: string): void {
+    const elapsed = Date.now() - this.manager.root.connectManager.getstartLoginProcessDate().getTime();
+    logger.info(this.logCategory, `${elapsed} ms after the login has begun, ${step}`);
+  }
+}

@@ -1,0 +1,80 @@
+import type { CConference } from '../../infrastructure/conference';
+import { serialize } from '../../infrastructure/data';
+import { logger } from '../../infrastructure/logging';
+import { continued, type Failure, operation } from '../../infrastructure/operation';
+import { CBADParameterError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { CMeetingManager } from '.';
+import type { MeetingIdentity } from './descriptions';
+import { isScheduled } from './meeting';
+
+/** What the server tells of a meeting to whoever knows its access code. */
+export type AnonymousMeeting = Pick<CConference, 'id' | 'owner' | 'subject' | 'type' | 'vanity' | 'video_mode'> & {
+  /** The data of a `CConferenceTime`, and of a `CDocumentList`. */
+  time: unknown;
+  documents: unknown;
+};
+
+/** Seconds for which a meeting without times shows in the user's list. */
+const SHOWN = 600;
+
+/** Finding a meeting by its access code, and joining one. */
+export class LookUps extends ManagerPart<CMeetingManager> {
+  /** Tells what the meeting is before the user joins it. */
+  @operation({ names: ['meetingInfo', 'requestId'], called: true, makesRequestId: true })
+  getAnonymousConfInfo({ vanity }: MeetingIdentity, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    if (!vanity) this.#refuse('getAnonymousConfInfo() called without vanity !');
+    const answered = (conference: CConference | undefined) => {
+      if (!conference) this.#refuse('No conference found for given vanity !');
+      const { id, owner, subject, type, time, video_mode, documents } = conference;
+      const live = { time: serialize(time), documents: serialize(documents) };
+      const meeting = { id, owner, subject, type, vanity: conference.vanity, video_mode, ...live };
+      manager.announce('onMeetingMgr_meetingInformationsLoaded', [meeting]);
+    };
+    manager.library.conferences.getConf(vanity, continued(this, answered), { anonymous: true });
+  }
+
+  /** Adds the meeting to those of the user: its event tells of it. */
+  @operation({ names: ['meetingInfo', 'requestId'], called: true })
+  loadMeetingUsingAccessCode({ vanity }: MeetingIdentity, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    if (!vanity) this.#refuse('loadMeetingUsingAccessCode() called without vanity !');
+    const answered = (conference: CConference | undefined) => {
+      if (!conference) {
+        return manager.refuse('NO_MEETING_FOR_GIVEN_VANITY', 'No meeting found for given vanity !');
+      }
+      // It is announced after this.
+      if (isScheduled(conference)) return;
+      const now = Math.floor(Date.now() / 1000);
+      conference.time.setTime(now, now + SHOWN, 'utc');
+    };
+    manager.library.conferences.getConf(vanity, continued(this, answered), undefined, true);
+  }
+
+  /** Opens the window of a meeting. False when the user has no such meeting. */
+  @operation({ names: ['identInfo', 'requestId'], called: true, makesRequestId: true, answer: false })
+  joinMeeting(identInfo: MeetingIdentity, _requestId?: string): boolean {
+    const { manager } = this;
+    manager.logCall();
+    const conference = manager.findConference(identInfo);
+    if (!conference) return this.#refuse("Meeting doesn't exist !! ==> don't join meeting!", identInfo);
+    logger.info(this.logCategory, 'Call join conference ');
+    conference.join();
+    return true;
+  }
+
+  /** It names the access code that was looked for as a call id. */
+  override operationFailed(failure: Failure): void {
+    const { name, args } = failure.call;
+    const asked = args[0] as MeetingIdentity | undefined;
+    const callId = name === 'getAnonymousConfInfo' ? asked?.vanity : undefined;
+    this.manager.operationFailed(failure, { callId });
+  }
+
+  #refuse(comment: string, { callId }: MeetingIdentity = {}): never {
+    return this.manager.refuse(CBADParameterError.getNewInstance(), comment, { callId });
+  }
+}
