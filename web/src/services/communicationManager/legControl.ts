@@ -8,7 +8,7 @@ import { audioLegs } from './legs';
 import { changeOwnStatus, tellOwnStatus } from './ownStatus';
 import { audioLegsOf, findMember } from './parties';
 import { softphoneOf } from './sessionRecords';
-import { hasSession } from './sipLink';
+import { sessionOf } from './sipLink';
 
 /** Milliseconds between two looks at a call that is being set up. */
 const NEXT_LOOK = 3000;
@@ -27,8 +27,7 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     manager.logCall();
     const context = manager.getConversationContext(callId);
-    const own = context && hasSession(context) ? context.SIPSessionId : undefined;
-    const session = callId ? own : sipSessionId;
+    const session = callId ? sessionOf(context) : sipSessionId;
     if (!session) {
       logger.warn(this.logCategory, `The phone has no session to mute for the call ${callId}`);
       return;

@@ -2,7 +2,7 @@ import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import { audioLegs } from './legs';
-import { hasSession } from './sipLink';
+import { sessionOf } from './sipLink';
 import { type CallPair, callRefsOf, refuseConference } from './transferring';
 
 /** Milliseconds until each look at what the exchange has made of the two calls. */
@@ -45,10 +45,9 @@ export class Merging extends ManagerPart<CCommunicationManager> {
   /** On the user's computer the softphone goes on with both. Nothing elsewhere. */
   #sessionsOf(activeCallId: string, heldCallId: string): Sessions | undefined {
     const { manager } = this;
-    const [active, held] = [activeCallId, heldCallId].map((id) => {
-      const context = manager.isQUIBEL_ModeCurrentlyUsed(id) ? manager.getConversationContext(id) : undefined;
-      return context && hasSession(context) ? context.SIPSessionId : undefined;
-    });
+    const [active, held] = [activeCallId, heldCallId].map((id) =>
+      manager.isQUIBEL_ModeCurrentlyUsed(id) ? sessionOf(manager.getConversationContext(id)) : undefined,
+    );
     return active && held ? { active, held } : undefined;
   }
 

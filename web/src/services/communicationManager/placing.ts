@@ -1,3 +1,4 @@
+import type { CConversation } from '../../infrastructure/conversation';
 import { logger } from '../../infrastructure/logging';
 import { type Failure, operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
@@ -6,6 +7,7 @@ import { blockOf } from './blockedDevices';
 import { chosenDevice } from './devices';
 import { placeByServer } from './placingByServer';
 import { type Callee, findCallee, type RemoteParty } from './placingParties';
+import { ownParty, partyAt, recipient } from './recipients';
 import { failDialing, refuseDialing, tellNoCall } from './requests';
 import { softphoneOf } from './sessionRecords';
 
@@ -124,6 +126,24 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     remoteHandle?: unknown,
   ): void {
     this.#needSoftphone().MakeVideoCall(addressOf(phoneNumber), requestId, localHandle, remoteHandle);
+  }
+
+  /** Has the session server call people and numbers into a conversation, and the user himself where he isn't there. */
+  @operation({ names: ['conversation', 'userIds', 'officePhones'], called: true })
+  _makeCall({ id, call }: CConversation, userIds: readonly string[], officePhones: readonly string[]): void {
+    const { manager } = this;
+    const { participantManager } = manager.root;
+    const people = userIds.flatMap((userid) => participantManager.party(userid) ?? []);
+    const called = [
+      ...people.map((participant) => recipient(participant)),
+      ...officePhones.map((number) => recipient(partyAt(number), number)),
+    ];
+    if (!called.length) return;
+    if (manager.root.isApplicationWithStackSip() && !call.getMyId('audio')) {
+      called.unshift(recipient(ownParty(manager), softphoneOf(manager)?.localDeviceNumber));
+    }
+    manager.needConversationContext(id).audioFsm.ev_makeCall(called);
+    call.makeCall(called);
   }
 
   /** A call with a service can't be put aside for another one. */

@@ -12,7 +12,7 @@ import { mainDeviceState } from './devices';
 import { audioLegs } from './legs';
 import type { CLocalSIPConversationContext } from './records';
 import { linkedCall, partyOf } from './sessionRecords';
-import { hasSession, linkBothWays, livingSessions, relink } from './sipLink';
+import { hasSession, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
 
 /** Milliseconds after the softphone's word until the server's is looked at again. */
 const SECOND_LOOK = 10;
@@ -68,7 +68,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const call = context?.conversation?.call;
     if (!manager.root.isApplicationWithStackSip() || !context || !call?.getMyId('audio')) return undefined;
     if (!hasSession(context)) this.#findSession(context, call);
-    return hasSession(context) ? context.SIPSessionId : undefined;
+    return sessionOf(context);
   }
 
   #findSession(context: CConversationContext, call: CCall): void {

@@ -26,10 +26,15 @@ export function hasSession({ SIPSessionId }: Linked): boolean {
   return !!SIPSessionId && SIPSessionId !== SIP_NOT_YET_DEFINED;
 }
 
+/** The session that has the call, be it a made-up one. */
+export function sessionOf(context: Linked | undefined): string | undefined {
+  return context && hasSession(context) ? context.SIPSessionId : undefined;
+}
+
 /** The session that the softphone takes commands for. */
 export function softphoneSession(context: Linked): string | undefined {
-  const { SIPSessionId } = context;
-  return hasSession(context) && !SIPSessionId?.startsWith(VIRTUAL_SIP_SESSION) ? SIPSessionId : undefined;
+  const session = sessionOf(context);
+  return session?.startsWith(VIRTUAL_SIP_SESSION) ? undefined : session;
 }
 
 /** The session that carries the call: the one that it has, or one that is found now. */
