@@ -243,6 +243,18 @@ test('a new conference is held even if nobody could be invited', () => {
   expect([told(), Object.keys(list.conference)]).toEqual([[], ['1']]);
 });
 
+test('who is invited anew is what the answer tells, or else what was sent', () => {
+  const invite = (more: string) => {
+    session.answer('bix_conf_schedule', answer(element('c1', { more })));
+    list.modify(Object.assign(new CConference(server), { vanity: '1', roster: 'old@uc' }), () => {}, {
+      roster: 'cy@uc',
+    });
+    wait(1);
+    return list.conference['1']?.roster;
+  };
+  expect([invite(''), invite('<roster>bo@uc</roster>'), invite('<roster/>')]).toEqual(['cy@uc', 'bo@uc', '']);
+});
+
 test('a recording can get another name', () => {
   const recordings = new CConferenceList(server, ['recording']);
   const recording = (subject: string) => element('c1', { subject }).replace('type="scheduled"', 'type="recording"');
