@@ -32,6 +32,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
   /** Also of a record that has changed. */
   #add(item: CHistoryItem | undefined): void {
     if (!item) return;
+    this.manager.toldMeanwhile.add(item.id);
     this.manager.keep(item);
     this.manager.sendNewHistoryItemEvent(item);
   }
@@ -43,6 +44,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
     if (item.acknowledged !== acknowledged) {
       manager.library.zukProtocol.updateAcknowledgedItemInComLogArray(recordId, acknowledged);
     }
+    manager.toldMeanwhile.add(recordId);
     item.acknowledged = acknowledged;
     if (acknowledged === 'true') item.isMissed = false;
     manager.sendUpdateHistoryItemEvent(item);

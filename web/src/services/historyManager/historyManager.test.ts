@@ -146,6 +146,26 @@ test('each connection shows what its own load has brought', async () => {
   expect(progress(al).slice(-4)).toEqual(['1001', '1002', 'all', 'APPLICATION_READY']);
 });
 
+test('a call that was seen or deleted while the history was on its way stays so', async () => {
+  const company = new Company();
+  const [seen, deleted] = [company.history.add('al', {}), company.history.add('al', {})];
+  const al = await start({ company });
+  await hear(al);
+  delayHistory(company)(2);
+  company.session.pipe?.cut();
+  await seconds(8);
+  const use = (manager: CHistoryManager) => {
+    manager.acknowledgeHistoryItems([seen]);
+    manager.deleteElementsInHistory({ recordIdArray: [deleted] });
+  };
+  expect(await hear(al, use, 10)).toEqual([
+    'updateItem 1001 audio Ek',
+    'deleteItem 1002 missed Ek',
+    'newItem 1001 audio Ek',
+    'loadComplete',
+  ]);
+});
+
 test('after a break only what is new is asked for, unless the last load is too old', async () => {
   const company = new Company();
   company.history.add('al', {});

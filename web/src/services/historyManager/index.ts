@@ -63,6 +63,8 @@ const parts = (manager: CHistoryManager) =>
 export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
   /** By item id. Calls come first, the oldest ids before the newer ones. */
   readonly historyLog = keyedRecord<CHistoryItem>();
+  /** The items of which the server has told since the history was asked for. The answer may be older. */
+  readonly toldMeanwhile = new Set<string>();
   /** The application is ready once the host has got the history. */
   isComLogAutomaticallyLoaded = true;
   MAX_RESULTS_PER_PAGE: number;
@@ -82,6 +84,7 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   protected override forgetUser(): void {
     clear(this.historyLog);
+    this.toldMeanwhile.clear();
   }
 
   getHistoryLog(id: string): CHistoryItem | null {
@@ -113,6 +116,7 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   /** Takes an item out, where there is one, and tells the host. */
   remove(id: string): void {
+    this.toldMeanwhile.add(id);
     const item = this.historyLog[id];
     if (!item) return;
     this.sendDeleteHistoryItem(item);

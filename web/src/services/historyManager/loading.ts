@@ -86,6 +86,8 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const { systemManager, applicationType } = manager.root;
     systemManager.areMandatoriesManagersCreated('historyManager', ['communicationManager', 'meetingManager']);
     clearTimeout(this.#patience);
+    // A late answer about the meetings may have begun one during the break.
+    this.#current = undefined;
     if (manager.isComLogAutomaticallyLoaded) {
       // The first history may never come.
       this.#patience = manager.later(PATIENCE, 'reportReady', () => manager.reportReady(true));
@@ -114,6 +116,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     manager.root.systemManager.announce('onSystemMgr_initApplication', [{ key: 'LOAD_COMMUNICATIONS_LOGS' }]);
     const load: Load = { awaited: new Set(['calls', 'messages']), time: new Date().toISOString() };
     this.#current = load;
+    manager.toldMeanwhile.clear();
     const heldUntil = this.#heldUntil;
     // What is older than that is missed after a long break.
     const isRecent = isRestHeld && heldUntil > yesterdayAtMidnight();
@@ -152,7 +155,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
   #keepAll(records: readonly HistoryRecord[]): void {
     for (const record of [...records].reverse()) {
       const item = this.manager.itemOf(record);
-      if (item) this.manager.keep(item);
+      if (item && !this.manager.toldMeanwhile.has(item.id)) this.manager.keep(item);
     }
   }
 
