@@ -319,6 +319,7 @@ test.each([
   ['the same port', 'https://in:8443/a', 'https://in:8443', 'https://out/a'],
   ['another port', 'https://in:1/a', 'https://in:8443', 'https://in:1/a'],
   ['another server', 'https://else:1/a', 'https://in', 'https://else:1/a'],
-])('from outside a message is found at an address with %s', (_what, url, inside, expected) => {
-  expect(outsideUrl(url, { inside, outside: 'https://out', domain: 'in' })).toBe(expected);
+  ['a port, where one address serves all', 'https://in:443/a', 'https://in', 'https://in:443/a', 'https://in'],
+])('from outside a message is found at an address with %s', (_what, url, inside, expected, outside = 'https://out') => {
+  expect(outsideUrl(url, { inside, outside, domain: 'in' })).toBe(expected);
 });

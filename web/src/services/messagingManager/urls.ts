@@ -10,6 +10,7 @@ export interface Places {
  * web services' own address doesn't, and the other way round.
  */
 export function outsideUrl(url: string, { inside, outside, domain }: Places): string {
+  if (inside === outside) return url;
   const [port, usualPort] = [portBehind(domain, url), portBehind(domain, inside)];
   const isAlike = !port === !usualPort;
   const usual = isAlike ? url : url.replace(domain + port, () => domain + usualPort);
