@@ -123,6 +123,10 @@ const FILL: Readonly<Record<string, Fill>> = {
   CParticipantManager: ({ root: { participantManager }, userId }) =>
     participantManager.getParticipant({ userid: userId, phoneNumber: onPhone() }, 'r1', () => {}),
   CNativeUser: ({ root: { participantManager } }) => participantManager.party(`000${onPhone()}`),
+  CSupervisionManager: ({ root }) => root.startedManager('supervisionManager')?.getMyGroups(),
+  CHuntingGroupManager: ({ root }) => root.startedManager('huntingGroupManager')?.getHuntingGroups(),
+  CManagerAssistantManager: ({ root }) =>
+    root.startedManager('managerAssistantManager')?.handleManagerData([`bo${onPhone()}`]),
   KnownRouting: ({ root }) => root.startedManager('routingManager')?.getRoutingState(),
 };
 
@@ -148,6 +152,10 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   marked.conferences.add({ owner: email, subject: atCompany() });
   marked.voicemail.leave(`al${atCompany()}`, { from: atCompany() });
   marked.history.add(`al${atCompany()}`, { id: atCompany(), others: [atCompany()] });
+  const members = new Map([[loginName, { rights: ['SUPERVISOR'], roles: ['SUPERVISOR'] }]]);
+  for (const type of ['SUPERVISION', 'HUNTING_GROUP'] as const) {
+    marked.groups.add({ identifier: type, type, name: type + atCompany(), members });
+  }
   const stopMarking = markAnswers(marked);
   const phone = await startMiddleware({ company: marked });
   const { root, host } = phone;

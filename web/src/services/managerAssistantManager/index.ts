@@ -75,6 +75,7 @@ export class CManagerAssistantManager extends withParts(CManager<typeof EVENTS>,
   protected override forgetUser(): void {
     clear(this.managersList);
     clear(this.assistantsList);
+    this.#latestLogins = [];
     this.#session.begin();
   }
 
