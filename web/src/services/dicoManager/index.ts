@@ -29,7 +29,7 @@ export class CDicoManager extends CManager<typeof EVENTS> {
   }
 
   protected start(): void {
-    this.followConnection(() => this.reportReady(true));
+    this.followConnection(() => this.reportReady(true), undefined, { report: 'event' });
   }
 
   @operation({ report: 'log' })

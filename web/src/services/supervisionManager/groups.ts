@@ -19,10 +19,10 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
   }
 
   /** Brings the groups up to date after a connection. */
-  loadGroups(): void {
+  loadGroups(isReconnect: boolean): void {
     const requestId = madeId();
     const known = Object.keys(this.manager.myGroups);
-    if (!this.#areKnown || !known.length) {
+    if (!isReconnect || !this.#areKnown || !known.length) {
       this.getMyGroups(requestId);
       return;
     }

@@ -2,6 +2,7 @@ import { clear, type KeyedRecord, keyedRecord } from '../../infrastructure/data'
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import type { ConnectSuccess } from '../connectionEvents';
 import type { ErrorPayload } from '../errorsHandler';
 import { CManager } from '../manager';
 import { withParts } from '../managerParts';
@@ -62,9 +63,9 @@ export class CSupervisionManager extends withParts(CManager<typeof EVENTS>, part
   }
 
   protected start(): void {
-    const load = () => {
+    const load = ({ isReconnect }: ConnectSuccess) => {
       this.reportReady(true);
-      if (!this.root.participantManager.localParticipant.isPyxUser()) this.loadGroups();
+      if (!this.root.participantManager.localParticipant.isPyxUser()) this.loadGroups(isReconnect);
       else logger.info(this.logCategory, PYX_USER);
     };
     this.followConnection(load, undefined, { report: 'event' });
