@@ -34,6 +34,9 @@ export function markAnswers(company: Company): () => void {
   };
 }
 
+/** What the engine remembers by itself: texts that name members, and what each line of code has met last. */
+const ENGINE = ['(Internalized strings)', 'system / FeedbackVector'];
+
 interface Snapshot {
   readonly snapshot: {
     readonly meta: {
@@ -72,7 +75,7 @@ export async function marksInMemory(): Promise<string[]> {
     const index = holder / node_fields.length;
     for (let edge = firstEdges[index] as number; edge < (firstEdges[index + 1] as number); edge += edge_fields.length) {
       const [type, name, node] = edges.slice(edge, edge + 3) as [number, number, number];
-      const isWeak = edge_types[0][type] === 'weak' || nameOf(node) === '(Internalized strings)';
+      const isWeak = edge_types[0][type] === 'weak' || ENGINE.includes(nameOf(node));
       if (isWeak || holders.has(node)) continue;
       const isNumbered = ['element', 'hidden'].includes(edge_types[0][type] as string);
       holders.set(node, [holder, isNumbered ? String(name) : (strings[name] as string)]);
