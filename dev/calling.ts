@@ -14,7 +14,7 @@ export interface Calling extends SignedIn {
    *
    *     "softphone HoldCall sip1"          a command to the softphone
    *     "exchange hold desk1 call:3"       a request to the exchange
-   *     "server drop leg-5"                a command of the session server for a call's legs
+   *     "server drop leg-5"                a command of the session server for a call's legs, or for a conference
    *     "dialingFailure r1 NO_NUMBER"      and "ErrorOccurred r1 HOLD_ACTION_FAILED": what the host hears of failures
    */
   told(step: () => void, duration?: number): Promise<string[]>;
@@ -86,7 +86,14 @@ function inShort({ path, body }: ServerRequest): string[] {
   const [, callRef = '', action] = /telephony\/(?:calls\/)?([^/]+)\/(\w+)$/.exec(path) ?? [];
   if (action)
     return [['exchange', action, decodeURIComponent(callRef), ...Object.values(JSON.parse(body || '{}'))].join(' ')];
-  const fields = new URLSearchParams(body);
-  if (fields.get('action') !== 'control_call') return [];
-  return [`server ${fields.get('request')} ${fields.get('leglist')} ${fields.get('target')}`.trim()];
+  const fields = Object.fromEntries(new URLSearchParams(body));
+  const shown = COMMANDS[fields['action'] ?? ''];
+  return shown ? [['server', ...shown.flatMap((name) => fields[name] || [])].join(' ')] : [];
 }
+
+/** The commands of the session server for calls, with what is shown of them. */
+const COMMANDS: Readonly<Record<string, readonly string[]>> = {
+  control_call: 'request leglist target buddyid privs type override_phone enable_webrtc_compatibility'.split(' '),
+  open_conference_window: ['action', 'callid', 'privs'],
+  join_bix_conference: ['action', 'callid', 'vanity', 'call_type', 'phone', 'privs'],
+};

@@ -79,9 +79,10 @@ export class Calls implements CallControl {
     });
   }
 
-  /** Nobody calls alone. */
+  /** Nobody calls alone, but in a conference. */
   settle(conversation: Conversation): void {
     const legs = conversation.of('audio');
+    if (conversation.pairs['bix_conference']) return;
     if (legs.length < 2) for (const leg of legs) leg.state = 'GONE';
     else this.#settleHold(conversation);
   }

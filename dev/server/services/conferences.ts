@@ -140,7 +140,7 @@ export class Conferences {
 }
 
 export function serveConferences(company: Company): void {
-  const { session, people, conferences } = company;
+  const { session, people, conferences, conversations, calls } = company;
   const answer = (elements: SOAPObject[]) => serialize(el('ulvar_bix', elements));
   const refusal = (code: number, vanity: string) =>
     answer([el('message', { text: 'Not your conference', vanity }).attr('type', 'error').attr('code', String(code))]);
@@ -180,6 +180,34 @@ export function serveConferences(company: Company): void {
     );
     if (!foreign) conferences.delete(vanities);
     reply.send(200, foreign ? refusal(2001, foreign.vanity) : answer([]));
+  });
+  const meetingOf = (callid: string) => {
+    const { owner = '', subject = '' } = conferences.all.find(({ id }) => id === callid) ?? {};
+    const meeting = conversations.begin(owner, callid);
+    Object.assign(meeting.pairs, { subject, bix_conference: 'true' });
+    return meeting;
+  };
+  session.answer('open_conference_window', ({ login, fields }, reply) => {
+    reply.send(200);
+    const { callid = '', privs } = fields;
+    const userid = people.userIdOf(login);
+    conversations.change(() => {
+      const leg = { type: 'im', userid, creator: userid, state: 'ACTIVE', isLeader: privs === 'leader' } as const;
+      conversations.addLeg(meetingOf(callid), leg);
+    });
+    // Whoever comes in is greeted without a text.
+    session.pushTo(login, 'AddIM', callid, '', userid, login, userid, '', false, conversations.nextId());
+  });
+  session.answer('join_bix_conference', ({ login, fields }, reply) => {
+    reply.send(200);
+    const { callid = '', phone } = fields;
+    const me = people.userIdOf(login);
+    conversations.change(() => {
+      const meeting = meetingOf(callid);
+      if (!meeting.of('audio').length) calls.open(meeting);
+      const leg = calls.invite(meeting, me, me);
+      leg.deviceId = phone || leg.deviceId;
+    });
   });
   session.answer('get_roster_invites', ({ login }, reply) => {
     reply.send(200);

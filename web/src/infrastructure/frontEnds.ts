@@ -81,6 +81,8 @@ export interface FrontEnd {
   readonly dialsFromChosenDevice?: true;
   /** The device from which the exchange places a call takes it by itself. */
   readonly answersOwnCalls?: true;
+  /** Whoever comes into a conference is called where the session server finds him, and not at a number given. */
+  readonly foundByServer?: true;
   /** The host hears that messages are open once it has heard that the user is among those who write. */
   readonly opensMessagesWithUser?: true;
   /** The host hears that a call is dialled, and only then that it rings. */
@@ -177,6 +179,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     startPage: 'ignored',
     showsSoftphoneCalls: true,
     dialsFromChosenDevice: true,
+    foundByServer: true,
   },
   ui_web: {
     ...COMMON,

@@ -21,6 +21,8 @@ const PRESENTATION_EVENTS = {
 
 export interface PresentationManager extends CEventDispatcher<typeof PRESENTATION_EVENTS> {
   init(): void;
+  /** Tells the host again of a presentation that has begun. */
+  sendEventPresentation(info: object): void;
   stopPresentation(params: { callId: string }, requestId?: string): void;
 }
 

@@ -5,16 +5,14 @@ import type { AudioState } from './audioMachine';
 import type { CConversationContext } from './context';
 import { callsJoinedOn, mainDeviceState, releaseDevices } from './devices';
 import { dropHiddenLeg, replaceHiddenLeg } from './hiddenLeg';
-import { softphoneOf } from './sessionRecords';
 import { unlinkForHost } from './sipLink';
 import { closeUnusedMessages } from './unusedMessages';
+import { giveVideoDeviceBack } from './videoDevice';
 
 /** Milliseconds until messages that nobody has used are closed after the audio. */
 const BEFORE_MESSAGES = 50;
 /** Milliseconds until the softphone may have ended a session by itself that no call of the server's uses any more. */
 const SESSION_END = 7000;
-/** Milliseconds until a video device is given back after its conference. */
-const VIDEO_DEVICE_END = { softphone: 200, other: 500 };
 
 /** The user's audio in a call has ended, or nobody will hear of it any more. The conversation may go on, with another call. */
 export function endAudio(context: CConversationContext, from: AudioState): void {
@@ -96,22 +94,6 @@ function updateJoinedCalls({ manager, connectedDevice }: CConversationContext): 
     const call = other.conversation?.call;
     if (call) other.checkDynamicCapabilitiesChange(call, call.legs);
   }
-}
-
-/** A PYX user's softphone becomes another device for the video of a conference. */
-function giveVideoDeviceBack({ manager, joinConfWithVideoCapabilityForPyxUser }: CConversationContext): void {
-  if (!joinConfWithVideoCapabilityForPyxUser || manager.isNomadic_sipModeCurrentlyUsed()) return;
-  const { library, sipContextsStorage } = manager;
-  const softphone = () => softphoneOf(manager);
-  if (!manager.isQUIBEL_ModeCurrentlyUsed()) {
-    manager.later(VIDEO_DEVICE_END.other, 'onIdle', () => softphone()?.stopLocalStackSip());
-    return;
-  }
-  manager.later(VIDEO_DEVICE_END.softphone, 'onIdle', () => {
-    for (const { SIPSessionId } of Object.values(sipContextsStorage)) softphone()?.HangupCall(SIPSessionId);
-    softphone()?.stopLocalStackSip();
-    library.zukProtocol.getDeviceManagementUrl((urls) => softphone()?.getDeviveNumberAndRetreiveDeviceManagement(urls));
-  });
 }
 
 /** The softphone's own session, where the server showed the call on the user's desk phone. */

@@ -1,5 +1,6 @@
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
+import { stopWatchdog } from './audioEnd';
 
 /**
  * The user may end a communication before the server or the softphone has told of it. A record remembers that, under the
@@ -20,5 +21,15 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     const wasClosing = this.isClosing(key);
     if (wasClosing) delete this.manager.postConversationContexts[key ?? ''];
     return wasClosing;
+  }
+
+  /** He wants it after all: the host hears of it again. A call that he has given up may still come, and rings then. */
+  reopen(callId: string): void {
+    const { manager } = this;
+    const context = manager.getConversationContext(callId);
+    if (!this.endClosing(callId) || !context) return;
+    context.event_onComMg_newCommunication_AlreadySent = false;
+    stopWatchdog(context);
+    if (context.audioFsm.current === 'WaitMakeCallRinging') context.audioFsm.current = 'Idle';
   }
 }

@@ -31,3 +31,7 @@ export class ComputerModes extends ManagerPart<CCommunicationManager> {
     return !!context && !!mainDeviceState(context);
   }
 }
+
+export function isAtComputer(manager: CCommunicationManager): boolean {
+  return manager.isNomadic_sipModeCurrentlyUsed() || manager.isQUIBEL_ModeCurrentlyUsed();
+}

@@ -68,6 +68,22 @@ export function chosenDevice({ isDialFromActivated, me, root }: CCommunicationMa
   return (isOther && dialFrom) || undefined;
 }
 
+/** Where the session server calls the user, and whether that is another device than the phone itself. */
+export interface CalledPlace {
+  /** Nothing where the server finds him by itself. */
+  readonly phone: string | undefined;
+  readonly isElsewhere: boolean;
+}
+
+/** Video takes the phone itself. */
+export function placeOfUser(manager: CCommunicationManager, hasVideo: boolean): CalledPlace {
+  const { root } = manager;
+  const chosen = hasVideo ? undefined : chosenDevice(manager);
+  const isFound = frontEnd(root.applicationType).foundByServer;
+  const softphone = isFound ? undefined : (root.startedManager('localSipManager')?.localDeviceNumber ?? '');
+  return { phone: chosen ?? softphone, isElsewhere: !!chosen };
+}
+
 /** The user has his calls sent elsewhere than to the phone's softphone. */
 export function isRoutedPastSoftphone({ me, root }: CCommunicationManager): boolean {
   const number = root.startedManager('localSipManager')?.localDeviceNumber;

@@ -5,6 +5,7 @@ import { logger } from '../../infrastructure/logging';
 import { type Failure, operation } from '../../infrastructure/operation';
 import type { ErrorLabel } from '../labels';
 import { ManagerPart } from '../managerParts';
+import { CMeetingDocument } from '../meetingDocument';
 import type { CCommunicationManager } from '.';
 
 /** Files that a leader adds to a communication. */
@@ -24,6 +25,14 @@ const WAITED_FOR: Readonly<Record<string, string>> = {
   addDocument: 'addDocument()',
   uploadFilesIntoCommunication: 'uploadFilesIntoCommunication() / upload callback',
 };
+
+/** Tells the host of all documents. The server doesn't repeat them for whoever comes back. */
+export function showDocuments(manager: CCommunicationManager, { id, documents }: CConversation): void {
+  for (const shown of Object.values(documents.docs)) {
+    const document = new CMeetingDocument(shown, manager.root).serializeMeetingDocument();
+    manager.announce('onComMg_documentUpdated', [{ callId: id, document }]);
+  }
+}
 
 /** The documents of a communication. What becomes of them at the server is told as for everybody. */
 export class Documents extends ManagerPart<CCommunicationManager> {

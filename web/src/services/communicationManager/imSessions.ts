@@ -30,6 +30,7 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
   closeIMSession(sessionId: string, _requestId?: string): void {
     const { manager } = this;
     manager.logCall();
+    manager.abandonJoin(sessionId);
     const conversation = manager.library.conversations.getConversation(sessionId);
     if (!conversation) {
       // The host may still show it.

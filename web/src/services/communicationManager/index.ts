@@ -16,6 +16,7 @@ import { Conversations } from './conversations';
 import { Documents } from './documents';
 import { holdingOperations } from './holding';
 import { IMSessions } from './imSessions';
+import { Joining } from './joining';
 import { LegControl } from './legControl';
 import { LookUps } from './lookUps';
 import { meetingRecording } from './meetingRecording';
@@ -68,6 +69,7 @@ const parts = (manager: CCommunicationManager) =>
     new Merging(manager),
     new IMSessions(manager),
     new CallbackRequests(manager),
+    new Joining(manager),
     new Documents(manager),
     meetingRecording(manager),
     new StandIns(manager),

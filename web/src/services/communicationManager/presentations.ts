@@ -7,6 +7,13 @@ import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import { replaceHiddenLeg } from './hiddenLeg';
 
+/** Tells the host what is being presented and shared: the user has come back. */
+export function showRunning({ id, manager, presentationInfo }: CConversationContext): void {
+  const { root } = manager;
+  if (presentationInfo) root.startedManager('presentationManager')?.sendEventPresentation(presentationInfo);
+  root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(id);
+}
+
 /** Presentations and meetings, as far as they are a matter of their communications. */
 export class Presentations extends ManagerPart<CCommunicationManager> {
   override start(): void {

@@ -72,6 +72,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
 
   #release(callId: string, sipSessionId: string | undefined): boolean {
     const { manager } = this;
+    manager.abandonJoin(callId);
     if (isNamedByReference(manager)) {
       this.#leave(callId);
       return false;

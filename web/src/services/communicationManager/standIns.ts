@@ -1,6 +1,5 @@
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
-import type { PendingJoin } from './state';
 
 /** What is asked so far of requests that aren't built yet. Each goes when the real one comes. */
 export class StandIns extends ManagerPart<CCommunicationManager> {
@@ -11,8 +10,6 @@ export class StandIns extends ManagerPart<CCommunicationManager> {
   ): boolean {
     return false;
   }
-
-  joinConference(_join: Omit<PendingJoin, 'since'> & { IM_media_just_joined?: boolean }): void {}
 
   /** Tells the host the messages of a conversation that still goes on, where none are known. */
   completeIMSessionIfStillActive(_item: { callId?: string; allData: object }): void {}

@@ -18,15 +18,25 @@ export interface PendingMessage {
   readonly timeoutId: ReturnType<typeof setTimeout>;
 }
 
-/** A conference that is joined as soon as its messages are there. */
-export interface PendingJoin {
-  /** Nothing waits under -1. */
-  readonly confId: string | -1;
-  readonly videoRequested?: string;
+/** What the user wants of a conference into which he comes. */
+export interface Join {
+  /** Its call id. */
+  readonly confId?: string;
+  readonly requestId?: string;
+  readonly videoRequested?: 'requested';
+  /** The host's windows. */
   readonly localVideoHandle?: unknown;
   readonly remoteVideoHandle?: unknown;
+  /** Called in place of his own. */
   readonly phoneNumberToUse?: string;
-  readonly requestId?: string;
+  /** Its messages have brought him on. */
+  readonly IM_media_just_joined?: boolean;
+}
+
+/** A conference that is joined as soon as its messages are there. */
+export interface PendingJoin extends Omit<Join, 'confId'> {
+  /** Nothing waits under -1. */
+  readonly confId: string | -1;
   /** When it was asked for, in milliseconds. */
   readonly since: number;
 }

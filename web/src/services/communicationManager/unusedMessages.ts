@@ -17,7 +17,10 @@ export function closeUnusedMessages(
     IMs.IMs.some(({ message }) => message) || Object.values(documents.docs).some(({ original }) => original);
   if (isUsed) return false;
   manager.later(delay, 'closeIMSession', () => {
-    if (manager.getConversationContext(id)?.mediasStatus.im) manager.closeIMSession(id);
+    const context = manager.getConversationContext(id);
+    // The next call closes them, where he has called again already.
+    const isBack = manager.isJoining(id) || (context?.audioFsm.current !== 'Idle' && !manager.isClosing(id));
+    if (context?.mediasStatus.im && !isBack) manager.closeIMSession(id);
   });
   return true;
 }
