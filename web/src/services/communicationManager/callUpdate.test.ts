@@ -169,12 +169,12 @@ test('whoever is still being looked for has a status as soon as he can', async (
     return participant && context.addNewParticipantStatus(participant);
   });
   expect([colleague?.audioLeg, stranger]).toEqual([false, undefined]);
-  await seconds(1);
-  await add(userid, 'audio');
+  // It is known later who he is.
   await add(outside, 'audio');
+  await add(userid, 'audio');
   expect(heard('participantStatus')).toMatchObject([
+    { participant: { phoneNumber: outside, type: 'UNKNOWN' }, statusInformation: { audioLeg: true } },
     { participant: { userid, type: 'USER' }, statusInformation: { audioLeg: true } },
-    { participant: { phoneNumber: outside }, statusInformation: { audioLeg: true } },
   ]);
 });
 

@@ -88,8 +88,11 @@ function addStatusOnceKnown(context: CConversationContext, phoneNumber: string):
     // It may be another number of somebody whose main one is told.
     const { phoneNumber: number = phoneNumber } = participantManager.getInfoParticipant(phoneNumber) ?? {};
     if (participant.phoneNumber !== number) return;
-    context.addNewParticipantStatus(participant);
     participantManager.unsubscribe(event, id);
+    context.addNewParticipantStatus(participant);
+    // He may have been in the call for a while.
+    const call = context.conversation?.call;
+    if (call) context.checkParticipantsStatusChange(call, call.legs);
   };
   const id = participantManager.subscribe(context, event, listener(context, event, take, { report: 'event' }));
 }
