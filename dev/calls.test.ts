@@ -1,0 +1,295 @@
+import { expect, test } from 'vitest';
+import { startCalling } from './calling';
+import { type SignedIn, seconds, startSignedIn } from './middlewareTesting';
+import { Company } from './server/company';
+
+/*
+ * What hosts hear of calls, in its exact order: they build their screens on it. Each event is a line here, with its
+ * communication, whom it is about, and how things stand then.
+ */
+
+interface Party {
+  readonly userid?: string;
+  readonly phoneNumber?: string;
+}
+
+const PARTIES = ['newParticipantInfo', 'removedParticipant', 'participant', 'remotePartyInfo', 'callerInfo'];
+const STATUS = { audioLeg: 'audio', isAudioAnswered: 'answered', onHold: 'held' };
+
+function inShort([name, data]: [name: string, ...data: unknown[]]): string {
+  const info = data as Readonly<Record<string, unknown>>;
+  const { userid, phoneNumber }: Party = PARTIES.map((member) => info[member]).find(Boolean) ?? {};
+  const trueOnes = (record: unknown) => Object.entries(Object(record)).flatMap(([key, is]) => (is === true ? key : []));
+  const status = trueOnes(info['statusInformation']).map((key) => STATUS[key as keyof typeof STATUS]);
+  const { callId, sipSessionId, gsmId, callState, deviceUsed, mediasStatus, nbParticipantsLess } = info;
+  const who = (userid || phoneNumber)?.replace('@example.com', '');
+  const where = deviceUsed && `on ${deviceUsed}`;
+  return [name.slice(8), callId, sipSessionId, gsmId && 'cellular', who, callState, where, nbParticipantsLess]
+    .concat(trueOnes(mediasStatus), status)
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** Runs a step, and gives what each host hears of it. */
+async function heard(step: () => unknown, ...phones: SignedIn[]): Promise<string[][]> {
+  for (const phone of phones) phone.events();
+  step();
+  await seconds(1);
+  return phones.map((phone) => phone.events().map(inShort));
+}
+
+test('the user is called on his phone, and answers there', async () => {
+  const phone = await startCalling();
+  const { company, root, manager } = phone;
+  const call = () => company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  expect(await heard(call, phone)).toEqual([
+    [
+      'newCommunication conv-1',
+      'addParticipant conv-1 bo',
+      'addParticipant conv-1 al',
+      'communicationInformations conv-1',
+      'participantStatus conv-1 bo audio',
+      'participantStatus conv-1 al audio',
+      'localParticipantCapabilities conv-1',
+      'sipCallIdLinkage conv-1 sip1',
+      'audioMediaInvitation conv-1 sip1 bo',
+      'updateMedia conv-1 audio',
+    ],
+  ]);
+  expect(await heard(() => root.startedManager('localSipManager')?.AcceptCall('sip1'), phone)).toEqual([
+    [
+      'closeInvitation conv-1',
+      'participantStatus conv-1 bo audio answered',
+      'participantStatus conv-1 al audio answered',
+      'callMediaOpened conv-1 sip1 bo Conversation on 65000',
+      'updateMedia conv-1 audio',
+      'localParticipantCapabilities conv-1',
+      'closeInvitation sip1',
+      'updateMedia conv-1 audio',
+      'sipSessionConnected conv-1 sip1 audio',
+      'localParticipantCapabilities conv-1',
+    ],
+  ]);
+  expect(await heard(() => manager.holdCall({ callId: 'conv-1' }), phone)).toEqual([
+    [
+      'updateCallMediaState conv-1 Hold on 65000',
+      'participantStatus conv-1 al held audio answered',
+      'localParticipantCapabilities conv-1',
+      'updateCallMediaState conv-1 Hold on 65000',
+    ],
+  ]);
+  expect(await heard(() => manager.retrieveCall({ callId: 'conv-1' }), phone)).toEqual([
+    [
+      'updateCallMediaState conv-1 Conversation on 65000',
+      'participantStatus conv-1 al audio answered',
+      'localParticipantCapabilities conv-1',
+      'updateMedia conv-1 audio',
+      'sipSessionConnected conv-1 sip1 audio',
+      'localParticipantCapabilities conv-1',
+      'updateCallMediaState conv-1 Conversation on 65000',
+    ],
+  ]);
+  expect(await heard(() => manager.releaseCall('conv-1'), phone)).toEqual([
+    [
+      'updateMedia conv-1',
+      'sipCallIdLinkage conv-1 -1',
+      'updateCallMediaState conv-1 Idle',
+      'participantStatus conv-1 bo',
+      'participantStatus conv-1 al',
+      'localParticipantCapabilities conv-1',
+      'removeParticipant conv-1 bo',
+      'closeCommunication conv-1',
+      'closeInvitation conv-1',
+      'closeCommunication conv-1',
+      'closeInvitation sip1',
+      'closeSipSession sip1',
+      'closeCommunication sip1',
+    ],
+  ]);
+});
+
+test('he answers on his desk phone', async () => {
+  const phone = await startCalling();
+  const { company } = phone;
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  expect(await heard(() => company.calls.act('al', 'answer', { deviceId: 'desk1' }), phone)).toEqual([
+    [
+      'closeInvitation conv-1',
+      'participantStatus conv-1 bo audio answered',
+      'participantStatus conv-1 al audio answered',
+      'callMediaOpened conv-1 bo Conversation on desk1',
+      'updateMedia conv-1 audio',
+      'localParticipantCapabilities conv-1',
+      'updateCallMediaState conv-1 Conversation on desk1',
+    ],
+  ]);
+  expect(await heard(() => company.calls.act('bo', 'dropMe'), phone)).toEqual([
+    [
+      'updateMedia conv-1',
+      'updateCallMediaState conv-1 Idle',
+      'participantStatus conv-1 bo',
+      'participantStatus conv-1 al',
+      'localParticipantCapabilities conv-1',
+      'removeParticipant conv-1 bo',
+      'closeCommunication conv-1',
+      'closeInvitation conv-1',
+      'closeCommunication conv-1',
+    ],
+  ]);
+});
+
+test('he calls somebody outside', async () => {
+  const phone = await startCalling();
+  const { company, manager } = phone;
+  const place = () => manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '0301234567' }, 'r1');
+  expect(await heard(place, phone)).toEqual([
+    [
+      'sipDialingInProgress sip1',
+      'newCommunication conv-1',
+      'sipCallIdLinkage conv-1 sip1',
+      'addParticipant conv-1 sip1 al',
+      'communicationInformations conv-1',
+      'participantStatus conv-1 al audio',
+      'localParticipantCapabilities conv-1',
+      'addParticipant conv-1 sip1 0301234567',
+      'callMediaOpened conv-1 sip1 0301234567 Calling on 65000',
+      'updateMedia conv-1 audio',
+      'participantStatus conv-1 0301234567 audio',
+      'localParticipantCapabilities conv-1',
+      'updateCallMediaState conv-1 Calling on 65000',
+    ],
+  ]);
+  expect(await heard(() => company.calls.act('0301234567', 'answer'), phone)).toEqual([
+    [
+      'participantStatus conv-1 al audio answered',
+      'participantStatus conv-1 0301234567 audio answered',
+      'updateCallMediaState conv-1 Conversation on 65000',
+      'localParticipantCapabilities conv-1',
+      'updateMedia conv-1 audio',
+      'sipSessionConnected conv-1 sip1 audio',
+      'localParticipantCapabilities conv-1',
+    ],
+  ]);
+});
+
+test('he connects two others with each other', async () => {
+  const al = await startCalling();
+  const { company, manager, talkTo } = al;
+  const bo = await startSignedIn('communicationManager', { company, login: 'bo' });
+  const pair = { heldCallId: await talkTo('bo'), activeCallId: await talkTo('cy') };
+  expect(await heard(() => manager.transferCall(pair), al, bo)).toEqual([
+    [
+      'updateMedia conv-1',
+      'sipCallIdLinkage conv-1 -1',
+      'updateCallMediaState conv-1 Idle',
+      'participantStatus conv-1 bo',
+      'participantStatus conv-1 al held',
+      'localParticipantCapabilities conv-1',
+      'removeParticipant conv-1 bo',
+      'closeCommunication conv-1',
+      'closeInvitation conv-1',
+      'closeCommunication conv-1',
+      'addParticipant conv-6 sip2 bo',
+      'updateMedia conv-6',
+      'sipCallIdLinkage conv-6 -1',
+      'updateCallMediaState conv-6 Idle',
+      'participantStatus conv-6 al',
+      'participantStatus conv-6 bo audio answered',
+      'localParticipantCapabilities conv-6',
+      'closeCommunication conv-6 2',
+      'closeInvitation conv-6',
+      'closeCommunication conv-6',
+      'closeInvitation sip1',
+      'closeSipSession sip1',
+      'closeCommunication sip1',
+      'closeInvitation sip2',
+      'closeSipSession sip2',
+      'closeCommunication sip2',
+    ],
+    [
+      'updateMedia conv-1',
+      'updateCallMediaState conv-1 Idle',
+      'participantStatus conv-1 bo',
+      'participantStatus conv-1 al held',
+      'localParticipantCapabilities conv-1',
+      'closeCommunication conv-1 1',
+      'removeParticipant conv-1 al',
+      'closeInvitation conv-1',
+      'closeCommunication conv-1',
+      'newCommunication conv-6',
+      'addParticipant conv-6 cy',
+      'addParticipant conv-6 bo',
+      'communicationInformations conv-6',
+      'callMediaOpened conv-6 cy Conversation on desk2',
+      'updateMedia conv-6 audio',
+      'participantStatus conv-6 cy audio answered',
+      'participantStatus conv-6 bo audio answered',
+      'localParticipantCapabilities conv-6',
+    ],
+  ]);
+});
+
+test('his cellular line brings a call of the company, and then one of his own', async () => {
+  const company = new Company();
+  company.people.hire('al').devices.push({ type: 'MOBILE', id: 'mobile1', label: '', subType: '' });
+  const phone = await startSignedIn('communicationManager', { company });
+  const cellular = (state: 'incoming' | 'connected' | 'disconnected') =>
+    phone.root.nativeInterface.dispatch('onNativeInterface_GSMEvent', [{ state, number: '5001' }]);
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  expect(await heard(() => cellular('incoming'), phone)).toEqual([
+    ['audioMediaInvitation conv-1 cellular bo', 'updateMedia conv-1 audio'],
+  ]);
+  const answer = () => {
+    cellular('connected');
+    company.calls.act('al', 'answer', { deviceId: 'mobile1' });
+  };
+  expect(await heard(answer, phone)).toEqual([
+    [
+      'closeInvitation conv-1 cellular',
+      'participantStatus conv-1 bo audio answered',
+      'participantStatus conv-1 al audio answered',
+      'callMediaOpened conv-1 cellular bo Conversation on mobile1',
+      'updateMedia conv-1 audio',
+      'localParticipantCapabilities conv-1',
+    ],
+  ]);
+  company.calls.act('bo', 'dropMe');
+  cellular('disconnected');
+  await seconds(1);
+  expect(await heard(() => cellular('incoming'), phone)).toEqual([['audioMediaInvitation cellular 5001']]);
+  expect(await heard(() => cellular('connected'), phone)).toEqual([
+    [
+      'addParticipant cellular bo',
+      'addParticipant cellular al',
+      'closeInvitation cellular',
+      'callMediaOpened cellular bo Conversation',
+    ],
+  ]);
+  expect(await heard(() => cellular('disconnected'), phone)).toEqual([
+    ['closeInvitation cellular', 'closeCommunication cellular'],
+  ]);
+});
+
+test('the connection breaks during a call, and comes back', async () => {
+  const phone = await startCalling();
+  const { company, talkTo } = phone;
+  await talkTo('bo');
+  const breakOff = () => {
+    company.reachable = false;
+    company.session.pipe?.cut();
+  };
+  expect(await heard(breakOff, phone)).toEqual([[]]);
+  expect(await heard(() => company.calls.act('bo', 'hold'), phone)).toEqual([
+    ['updateCallMediaState conv-1 Hold on 65000'],
+  ]);
+  company.reachable = true;
+  await seconds(60);
+  expect(phone.events().map(inShort)).toEqual([
+    'updateCallMediaState conv-1 Hold on 65000',
+    'participantStatus conv-1 bo held audio answered',
+    'localParticipantCapabilities conv-1',
+    'offlineImCount',
+  ]);
+});
