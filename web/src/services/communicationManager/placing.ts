@@ -39,12 +39,14 @@ export class Placing extends ManagerPart<CCommunicationManager> {
   /** Calls are placed from the device that the user has chosen for it, or from the phone itself. */
   @operation('activated', 'requestId')
   setDialFromMode(activated: boolean, _requestId?: string): void {
+    this.manager.logCall();
     this.manager.isDialFromActivated = activated;
   }
 
   /** The user answers calls on his desk phone from here. */
   @operation('activated', 'requestId')
   setRemoteCallControlMode(activated: boolean, _requestId?: string): void {
+    this.manager.logCall();
     this.manager.isRCCActivated = activated;
   }
 
@@ -94,6 +96,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     remoteVideoHandle?: unknown,
   ): void {
     const { manager } = this;
+    manager.logCall();
     const { target, numberToCall } = remoteParty;
     if (!target) failDialing(manager, 'CALLEE_CANNOT_BE_DETERMINED');
     if (mediaType === 'mt_video' && requestId) {

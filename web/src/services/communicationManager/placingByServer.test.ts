@@ -127,4 +127,9 @@ test('a call that the user has given up is ended when the exchange answers', asy
     {},
     { postConversationContexts: {} },
   ]);
+
+  // The host knows its reference, and the server hasn't told of it yet.
+  company.web.soap('ZukTelephony', 'makeCall', { requestId: '', callRef: 'call:7' });
+  await told(() => manager.createAudioCall(CY, 'r3'));
+  expect(await told(() => manager.releaseCall('call:7'))).toEqual(Array(6).fill('dropMe call:7'));
 });

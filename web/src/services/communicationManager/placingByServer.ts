@@ -80,7 +80,7 @@ function placed(manager: CCommunicationManager, names: Names, dialingDevice: str
       return;
     }
     if (isNamedByReference(manager)) showAsPlaced(manager, callRef);
-    const callId = successorOf(manager, callRef) ?? callRef;
+    const callId = successorOf(manager, callRef) ?? callOf(manager, callRef) ?? callRef;
     manager.announce('onComMg_3PccDialingInProgress', [{ requestId, dialingDevice, callId }]);
   }
   // Whichever comes second, the answer or the call itself, tells that it is dialled.
@@ -91,8 +91,8 @@ function placed(manager: CCommunicationManager, names: Names, dialingDevice: str
   manager.ZUKMakeCall_RequestId = dialled ? undefined : callRef || ZUKRequestId;
 }
 
-/** The user has hung up before the exchange has answered. */
-function giveUp(manager: CCommunicationManager, callRef: string): void {
+/** The user has hung up a call that the server hasn't told of yet. */
+export function giveUp(manager: CCommunicationManager, callRef: string): void {
   const { zukProtocol } = manager.library;
   zukProtocol.dropMe(callRef);
   const dropAgain = () => {
@@ -100,12 +100,16 @@ function giveUp(manager: CCommunicationManager, callRef: string): void {
     const successor = successorOf(manager, callRef);
     if (successor) zukProtocol.dropMe(successor);
   };
-  for (const delay of AGAIN) manager.later(delay, 'createAudioCall', dropAgain);
+  for (const delay of AGAIN) manager.later(delay, 'releaseCall', dropAgain);
 }
 
 /** The exchange goes on with some calls under another reference. */
 function successorOf({ conversationContexts }: CCommunicationManager, callRef: string): string | undefined {
   return Object.values(conversationContexts).find(({ previousCallId }) => previousCallId === callRef)?.id;
+}
+
+function callOf(manager: CCommunicationManager, callRef: string): string | undefined {
+  return Object.keys(manager.conversationContexts).find((id) => manager.getMyWuzAudioCallRef(id) === callRef);
 }
 
 /** The host knows the call by its reference, until the other party answers. */

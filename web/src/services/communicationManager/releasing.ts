@@ -6,6 +6,7 @@ import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import { isNamedByReference, releaseDevices } from './devices';
 import { endNewSession } from './outgoingSessions';
+import { giveUp } from './placingByServer';
 import { softphoneOf } from './sessionRecords';
 import { hasSession, livingSessions } from './sipLink';
 import { closeUnusedMessages } from './unusedMessages';
@@ -56,9 +57,10 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     manager.logCall();
     if (callId) return this.#release(callId, sipSessionId);
     if (sipSessionId) {
-      const isKnown = !!manager.getSipContext(sipSessionId);
+      const { state } = manager.getSipContext(sipSessionId) ?? {};
       this.#hangUp(sipSessionId);
-      if (!isKnown) manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, sipSessionId);
+      if (state === 'SIP_dialingInProgress') endNewSession(manager, sipSessionId);
+      else if (!state) manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, sipSessionId);
     } else if (requestIdUsedDuringCallCreation) {
       const created = requestIdUsedDuringCallCreation;
       manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, undefined, created);
@@ -81,6 +83,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     if (!context) {
       this.#hangUp(sipSessionId);
       manager.sendOnCloseCommunicationEvent(callId, 0);
+      if (callId === manager.ZUKMakeCall_RequestId) giveUp(manager, callId);
       return false;
     }
     const closesMessages = closeUnusedMessages(context, BEFORE_MESSAGES);
