@@ -15,7 +15,7 @@ const BEFORE_MESSAGES = 50;
 const SESSION_END = 7000;
 
 /** The user's audio in a call has ended, or nobody will hear of it any more. The conversation may go on, with another call. */
-export function endAudio(context: CConversationContext, from: AudioState): void {
+export function endAudio(context: CConversationContext, from: AudioState, keepsMessages = false): void {
   const { id, manager, conversation, mediasStatus } = context;
   giveVideoDeviceBack(context);
   const hiddenSession = sessionOfDeskPhone(context);
@@ -33,7 +33,7 @@ export function endAudio(context: CConversationContext, from: AudioState): void 
   } else tellEnd(context, from === 'IncomingRing');
   context.callMediaAlreadyOpened = false;
   context.sipCallIdLinkageAlreadySent = false;
-  closeUnusedMessages(context, BEFORE_MESSAGES);
+  if (!keepsMessages) closeUnusedMessages(context, BEFORE_MESSAGES);
   if (!mediasStatus.im) {
     if (mediasStatus.presentation) replaceHiddenLeg(context);
     else if (!mediasStatus.sharing) dropHiddenLeg(context);
@@ -58,7 +58,7 @@ export function stopWatchdog(context: CConversationContext): void {
 }
 
 /** What the exchange has said of the call would be taken for the next one in the conversation. */
-function forgetCall(call: CCall): void {
+export function forgetCall(call: CCall): void {
   call['jeb.callData.state'] = 'IDLE';
   call['jeb.requestId'] = undefined;
   call['jeb.callData.initialCalled'] = undefined;

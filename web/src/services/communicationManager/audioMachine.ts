@@ -55,6 +55,8 @@ interface Brought {
   ev_sip_ringing: [callerId: string | undefined, sipSessionId?: string];
   ev_offHook: [call: CCall];
   ev_originated: [calledId: string | undefined];
+  /** Nobody has been called: the messages stay open though nobody has written any. */
+  ev_dropped: [keepsMessages?: boolean];
 }
 
 export type AudioEventArguments<E extends AudioEvent> = E extends keyof Brought ? Brought[E] : [];

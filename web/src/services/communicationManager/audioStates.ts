@@ -35,7 +35,7 @@ interface AudioStates {
   onIncomingRingInProgress: Enter<[callerId: string | undefined, hasSipStack: boolean]>;
   onSipRinging: Enter<[callerId: string | undefined, sipSessionId?: string]>;
   onIncomingRing: Enter<[callerId: string | undefined]>;
-  onIdle: Enter;
+  onIdle: Enter<[keepsMessages?: boolean]>;
   /** The call comes with an answered one only. */
   onConversation: Enter<[call?: CCall]>;
   onServiceInitiated: Enter;
@@ -95,8 +95,8 @@ export const AUDIO_STATES: AudioStates = {
     context.manager.openCallToastNotification(context.id, callerId);
   },
 
-  onIdle(context, { from }) {
-    endAudio(context, from);
+  onIdle(context, { from }, keepsMessages) {
+    endAudio(context, from, keepsMessages);
   },
 
   onConversation(context, { from, before }, answered) {

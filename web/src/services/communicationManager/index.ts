@@ -14,6 +14,7 @@ import { Closing } from './closing';
 import { ComputerModes } from './computerModes';
 import { Conversations } from './conversations';
 import { Documents } from './documents';
+import { Escalation } from './escalation';
 import { holdingOperations } from './holding';
 import { IMSessions } from './imSessions';
 import { Joining } from './joining';
@@ -69,6 +70,7 @@ const parts = (manager: CCommunicationManager) =>
     new Merging(manager),
     new IMSessions(manager),
     new CallbackRequests(manager),
+    new Escalation(manager),
     new Joining(manager),
     new Documents(manager),
     meetingRecording(manager),

@@ -147,7 +147,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     const { conferences, server } = manager.library;
     const { videoRequested, localVideoHandle, remoteVideoHandle } = join;
     const { phone = '', isElsewhere, hasVideo } = place;
-    if (videoRequested) Object.assign(context, { videoRequested, localVideoHandle, remoteVideoHandle });
+    Object.assign(context, { videoRequested, localVideoHandle, remoteVideoHandle });
     if (hasVideo) context.joinConfWithVideoCapabilityForPyxUser = true;
     audioFsm.ev_makeCall([recipient(ownParty(manager))], isElsewhere);
     if (!isElsewhere) context.joinConferenceRequested = true;
