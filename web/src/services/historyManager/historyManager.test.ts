@@ -220,6 +220,28 @@ test('the host sees who was in a call, and no call that was none', async () => {
   expect(al.company.requests[0]?.body).toContain('<recordId>7</recordId></acknowledgeCallRecordsRequest>');
 });
 
+test('a call to a meeting is shown by its subject', async () => {
+  const company = new Company();
+  const { id, subject } = company.conferences.add({ owner: 'al@example.com' });
+  const al = await start({ company });
+  await hear(al);
+  const call = (conference: string) => {
+    const attachments = [{ description: 'IM replay', value: `replay.${conference}` }];
+    const extensions = [{ name: 'conferenceTitle', value: 'Then' }];
+    record(al, 7, [{ id: { phoneNumber: '5900' }, type: { main: 'SERVICE' } }], { attachments, extensions });
+  };
+  call(id);
+  call('gone');
+  await seconds(1);
+  const items = al.events().flatMap(([name, item]) => (name === 'onHistoryMgr_newItem' ? [item] : []));
+  const participants = [expect.objectContaining({ phoneNumber: '5900' })];
+  const times = { beginDateInMs: Date.UTC(2026, 2, 2, 8), endDateInMs: Date.UTC(2026, 2, 2, 8, 1) };
+  expect(items).toEqual([
+    { id: '7', type: 'meeting', ...times, participants, meetingCallId: id, subject },
+    expect.objectContaining({ type: 'audio', isMissed: true }),
+  ]);
+});
+
 test('a call that somebody else took waits two seconds for him whom nobody knows yet', async () => {
   const al = await start();
   await hear(al);

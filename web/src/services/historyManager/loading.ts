@@ -86,8 +86,6 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const { systemManager, applicationType } = manager.root;
     systemManager.areMandatoriesManagersCreated('historyManager', ['communicationManager', 'meetingManager']);
     clearTimeout(this.#patience);
-    // A late answer about the meetings may have begun one during the break.
-    this.#current = undefined;
     if (manager.isComLogAutomaticallyLoaded) {
       // The first history may never come.
       this.#patience = manager.later(PATIENCE, 'reportReady', () => manager.reportReady(true));
