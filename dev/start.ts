@@ -4,6 +4,7 @@ import { Writable } from 'node:stream';
 import { parseArgs } from 'node:util';
 import { usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
+import { EVENTS as CALL_EVENTS } from '../web/src/services/communicationManager/events';
 import type { CQOR } from '../web/src/services/qor';
 import { CIDroidMain } from '../web/src/ui_android/start';
 import { CONNECTION_EVENTS, Phone, type PhoneEvent } from './phone';
@@ -12,7 +13,7 @@ import { PRIVATE, PUBLIC } from './server/webServices';
 
 /**
  * Runs the middleware beside a small phone host and prints what the host hears, one event a line. Without arguments it
- * signs a demonstration user in to a company server on this machine.
+ * signs a demonstration user in to a company server on this machine, where he calls a colleague.
  */
 const EVENTS = {
   connectManager: CONNECTION_EVENTS,
@@ -27,8 +28,11 @@ const EVENTS = {
     'onSystemMgr_dialingRulesPositioned',
     'onSystemMgr_ErrorOccurred',
   ],
+  communicationManager: Object.keys(CALL_EVENTS),
 };
 const LONGEST_SIGN_IN = 60_000;
+/** Milliseconds between two steps of the demonstration. */
+const PACE = 1000;
 
 const given = readOptions();
 const { server = PRIVATE, login = 'al' } = given;
@@ -73,6 +77,7 @@ function onEvent({ name, data }: PhoneEvent): void {
     if (process.stdin.readableEnded) stop();
     else process.stdin.resume().once('end', stop);
   }
+  if (company && record['key'] === 'APPLICATION_READY') demonstrate(company);
   if (name === 'onConnectionMgr_Disconnect' && record['cause'] === 'LOGOUT' && isStopping) {
     // The rest of the logout leaves first.
     setImmediate(() => process.exit());
@@ -81,6 +86,23 @@ function onEvent({ name, data }: PhoneEvent): void {
     const reason = [record['comment'], record['code'] && `(${record['code']})`].filter(Boolean).join(' ');
     giveUp(`${login} can't sign in to ${server}: ${reason || 'no reason given'}`);
   }
+}
+
+/** The user calls a colleague from his desk phone, puts him on hold for a moment, and hangs up. */
+function demonstrate({ calls }: Company): void {
+  const manager = root.startedManager('communicationManager');
+  const call = () => ({ callId: Object.keys(manager?.conversationContexts ?? {})[0] });
+  const steps = [
+    () => {
+      manager?.setDialFromMode(true);
+      manager?.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'call');
+    },
+    () => calls.act('bo', 'answer'),
+    () => manager?.holdCall(call(), 'hold'),
+    () => manager?.retrieveCall(call(), 'retrieve'),
+    () => manager?.releaseCall(call().callId),
+  ];
+  for (const [index, step] of steps.entries()) setTimeout(step, (index + 1) * PACE);
 }
 
 const tooLong = setTimeout(
