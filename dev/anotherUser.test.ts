@@ -127,6 +127,12 @@ const FILL: Readonly<Record<string, Fill>> = {
   CHuntingGroupManager: ({ root }) => root.startedManager('huntingGroupManager')?.getHuntingGroups(),
   CManagerAssistantManager: ({ root }) =>
     root.startedManager('managerAssistantManager')?.handleManagerData([`bo${onPhone()}`]),
+  CSharingManager: ({ root, core: { conversations } }) => {
+    const { id: callId } = conversations.add(onPhone());
+    // It keeps the call id, which the conversation has first.
+    root.startedManager('presentationManager')?.startPresentation({ callId, documentId: '' });
+    root.startedManager('sharingManager')?.openSession({ callId }, onPhone());
+  },
   KnownRouting: ({ root }) => root.startedManager('routingManager')?.getRoutingState(),
 };
 

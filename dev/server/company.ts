@@ -17,6 +17,7 @@ import { CommunicationLog, serveHistory } from './services/history';
 import { serveMessages } from './services/messages';
 import { servePersonal } from './services/personal';
 import { Routing, serveRouting } from './services/routing';
+import { serveSharing } from './services/sharing';
 import { DeviceStates, serveTelephony } from './services/telephony';
 import { serveUsers } from './services/users';
 import { serveVoicemail, Voicemail } from './services/voicemail';
@@ -38,6 +39,7 @@ const SERVICES = [
   serveMessages,
   serveDeferredMessages,
   serveDocuments,
+  serveSharing,
   serveDeviceManagement,
   servePersonal,
   serveClientMessages,

@@ -95,6 +95,10 @@ export interface FrontEnd {
   readonly callsByReference?: true;
   /** When a call ends, its messages stay open though nobody has written any. */
   readonly keepsEmptyMessages?: true;
+  /** Whoever presents a document brings everybody into the messages first. */
+  readonly presentsInMessages?: true;
+  /** The same for whoever shares an application. */
+  readonly sharesInMessages?: true;
   /** Its user is in the messages of the communications that he owns as soon as he signs in. */
   readonly rejoinsOwnMessages?: true;
   /**
@@ -136,6 +140,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     hasCellularCalls: true,
     showsSoftphoneCalls: true,
     opensMessagesWithUser: true,
+    presentsInMessages: true,
   },
   ui_qt: {
     ...COMMON,
@@ -154,6 +159,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     dialsFromChosenDevice: true,
     answersOwnCalls: true,
     tellsOfDialedCalls: true,
+    presentsInMessages: true,
+    sharesInMessages: true,
   },
   ui_ipad: {
     ...COMMON,
@@ -169,6 +176,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     videoCalls: 'plain',
     showsVideoOfOwnStackOnly: true,
     showsSoftphoneCalls: true,
+    presentsInMessages: true,
   },
   ui_desktop: {
     ...COMMON,
@@ -231,6 +239,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     applicationName: 'ZOBO_DESKTOP',
     startPage: 'from the server',
     withoutConfigurationFile: true,
+    presentsInMessages: true,
+    sharesInMessages: true,
   },
   ui_entry: {
     ...COMMON,
@@ -243,6 +253,8 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     callsByReference: true,
     dialsFromChosenDevice: true,
     tellsOfDialedCalls: true,
+    presentsInMessages: true,
+    sharesInMessages: true,
   },
   ui_TEMPLATE: {
     ...COMMON,
@@ -251,6 +263,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     applicationName: 'QOR_WEBSDK',
     startPage: 'ignored',
     tellsOfDialedCalls: true,
+    presentsInMessages: true,
   },
   ui_test: {
     ...COMMON,

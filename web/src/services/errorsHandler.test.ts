@@ -55,6 +55,7 @@ test("an operation that throws goes out as its manager's error event", () => {
   expect(middleWareInfo.comment).toMatch(/^!!! CATCH .* Exception occured with Error Message=no such call$/);
   expect(JSON.parse(middleWareInfo.call_stack ?? '').calculated_stack).toEqual(['play(...)']);
   expect(Object.entries(rest)).toEqual([
+    ['callId', '12'],
     ['labelKey', 'GLOBAL_CATCH_ERROR'],
     ['category_errorKey', 'COMMON_INTERNAL_MIDDLEWARE_ERROR'],
     ['requestId', 'r1'],

@@ -1,4 +1,5 @@
-import { currentCall } from '../infrastructure/calls';
+import { type Call, currentCall } from '../infrastructure/calls';
+import { isRecord } from '../infrastructure/data';
 import { CEventDispatcher, type EventTuples } from '../infrastructure/events';
 import type { CCoreLibrary } from '../infrastructure/library';
 import { type LogText, logger, parametersOf } from '../infrastructure/logging';
@@ -18,6 +19,7 @@ import {
 import type { ErrorLabel } from './labels';
 import type { ManagerPart } from './managerParts';
 import { MANAGERS, type ManagerRow, type ManagerSlot } from './managers';
+import type { MockManager } from './mockManager';
 import type { CQOR } from './qor';
 
 /** What an error record says beside the error itself. */
@@ -175,9 +177,19 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   }
 
   /** Ends the running operation while there is no session with the session server. */
-  needSessionServer(): void {
+  needSessionServer(details?: ErrorDetails): void {
     if (this.#root.connectManager.isQadConnected()) return;
-    this.refuse(CQADDisconnectedError.getNewInstance(-1, 'QAD_DISCONNECTED'));
+    this.refuse(CQADDisconnectedError.getNewInstance(-1, 'QAD_DISCONNECTED'), undefined, details);
+  }
+
+  /** Another manager. Where the front end doesn't start it there is none, and a warning says so. */
+  wanted<S extends ManagerSlot>(slot: S): Exclude<CQOR[S], MockManager> | undefined {
+    const manager = this.#root.startedManager(slot);
+    if (!manager) {
+      const text = `You can not use the ${slot} when it is not started during QOR initialisation.`;
+      logger.warn(this.logCategory, `${currentCall()?.name ?? 'init'}() : ${text}`);
+    }
+    return manager;
   }
 
   /** Ends the running operation with an event, after the error event where an error is given. */
@@ -240,8 +252,9 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   }
 
   /** The operation frame's way to report what an operation of this manager threw. */
-  operationFailed({ message, call }: Failure, details?: ErrorDetails): void {
+  operationFailed({ message, call }: Failure, given?: ErrorDetails): void {
     const error = CCATCHError.getNewInstance(message);
+    const details = { callId: communicationOf(call), ...given };
     if (!this.#errors.length) {
       logger.error(this.logCategory, `!!! CATCH ERROR in ${this.constructor.name}::${call.name} : ${message}`);
     } else if (call.options.report === 'record') this.note(error, details);
@@ -277,6 +290,13 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     });
     follow('onConnectionMgr_Disconnect', disconnected);
   }
+}
+
+/** The communication that an operation is asked for: a parameter of its own names it, or a member of the first one. */
+function communicationOf({ names, args }: Call): string | undefined {
+  const [first] = Array.from(args);
+  const callId = args[names.indexOf('callId')] ?? (isRecord(first) && first['callId']);
+  return typeof callId === 'string' ? callId : undefined;
 }
 
 /** Names the running operation and its parameters too, where its frame says so and the error doesn't yet. */

@@ -21,9 +21,10 @@ import { installMock, type MockManager, MockManagers } from './mockManager';
 import { CNativeInterface } from './nativeInterface';
 import { CNewsReaderManager, type NewsFeeds } from './newsReaderManager';
 import { CParticipantManager } from './participantManager';
+import { CPresentationManager } from './presentationManager';
 import { CRoutingManager } from './routingManager';
+import { CSharingManager } from './sharingManager';
 import { CSocialNetworksManager, type TwitterCredentials } from './socialNetworksManager';
-import type { PresentationManager, SharingManager } from './standIns';
 import { CSupervisionManager } from './supervisionManager';
 import { CSystemManager } from './systemManager';
 import { MODULES_PATH } from './unitPaths';
@@ -59,8 +60,10 @@ const UNITS: Partial<Record<string, Unit>> = {
   routingManager: (root, library) => new CRoutingManager(root, library),
   meetingManager: (root, library) => new CMeetingManager(root, library),
   historyManager: (root, library) => new CHistoryManager(root, library),
+  sharingManager: (root, library) => new CSharingManager(root, library),
   nativeInterface: (root, library) => new CNativeInterface(root, library),
   localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
+  presentationManager: (root, library) => new CPresentationManager(root, library),
   contactListManager: (root, library) => new CContactListManager(root, library),
   supervisionManager: (root, library) => new CSupervisionManager(root, library),
   managerAssistantManager: (root, library) => new CManagerAssistantManager(root, library),
@@ -117,10 +120,10 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   routingManager!: CRoutingManager | MockManager;
   meetingManager!: CMeetingManager | MockManager;
   historyManager!: CHistoryManager | MockManager;
-  sharingManager!: SharingManager | MockManager;
+  sharingManager!: CSharingManager | MockManager;
   nativeInterface!: CNativeInterface | MockManager;
   localSipManager!: CLocalSipManager | MockManager;
-  presentationManager!: PresentationManager | MockManager;
+  presentationManager!: CPresentationManager | MockManager;
   supervisionManager!: CSupervisionManager | MockManager;
   managerAssistantManager!: CManagerAssistantManager | MockManager;
   contactListManager!: CContactListManager | MockManager;

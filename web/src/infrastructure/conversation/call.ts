@@ -155,6 +155,12 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
     return this.getMyLeg(type);
   }
 
+  /** Whether it is the signed-in user's own call, and he is neither heard nor read in it. He still hears of it. */
+  hasOwnerLeft(): boolean {
+    const isThere = (type: string) => this.getMyId(type)?.isDisconnected() === false;
+    return !!this.#server?.settings.isOwnUser(this.owner) && !isThere('im') && !isThere('audio');
+  }
+
   #updateLeg(particId: string, id: string, type: string, pairs: readonly string[]): void {
     const leg = this.legs[id] ?? this.#addLeg(new CCallLeg(particId, id, type));
     leg.isTaggedAsLivingCaseOfDisconnection &&= false;

@@ -28,6 +28,13 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   /** Nobody is to see who it is. */
   declare private?: boolean;
   declare 'jeb.anonymous'?: boolean;
+  /** Why it has gone: "call_max" where there was no place left. */
+  declare statustext?: string;
+  /** Of a shared application: the session, under which request this leg was asked for, and who carries the pictures. */
+  declare fmtp?: string;
+  declare requestid?: string;
+  declare server?: string;
+  declare collab_ip_address?: string;
   /** The device that carries it, and that device's state in the call. */
   declare device_id?: string;
   declare 'jeb.deviceId'?: string;

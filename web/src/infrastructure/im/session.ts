@@ -100,7 +100,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
   }
 
   #receive(im: CIM): void {
-    if (this.#hasOwnerLeft() && !this.#conversation.ownerWantsToBeBackWithIMMedia) {
+    if (this.#conversation.call.hasOwnerLeft() && !this.#conversation.ownerWantsToBeBackWithIMMedia) {
       this.#log('ignore this event as LocalUser (which is owner of the conv) is no more into the conversation !');
     } else if (this.#isEcho(im)) this.#log('ignore the echo of a message that the user has sent');
     else {
@@ -108,13 +108,6 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
       this.#conversation.ownerWantsToBeBackWithIMMedia = false;
       this.dispatch('onIM', [im]);
     }
-  }
-
-  /** The server goes on telling the owner of a conversation what is said in it. */
-  #hasOwnerLeft(): boolean {
-    const { call } = this.#conversation;
-    const isThere = (type: string) => call.getMyId(type)?.isDisconnected() === false;
-    return this.#server.settings.isOwnUser(call.owner) && !isThere('im') && !isThere('audio');
   }
 
   /** The recipients of an echo are written in another way. More may have been written before it comes. */

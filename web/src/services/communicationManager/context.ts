@@ -4,6 +4,7 @@ import { type CEventDispatcher, CUnsubscribeAll, type EventTuples } from '../../
 import { logger } from '../../infrastructure/logging';
 import { type Failure, guard, listener, operation } from '../../infrastructure/operation';
 import type { Party } from '../participantManager/identity';
+import type { PresentationInfo } from '../presentationManager';
 import type { CCommunicationManager } from '.';
 import { type AudioState, audioMachine, type EntryAction } from './audioMachine';
 import { AUDIO_STATES, type Entered } from './audioStates';
@@ -81,7 +82,7 @@ export class CConversationContext extends CUnsubscribeAll {
     recording: false,
   };
   /** The presentation's latest event, for the user when he comes back into the messages. */
-  presentationInfo: object | undefined;
+  presentationInfo: PresentationInfo | undefined;
   /** The user has left the conference that he owns. */
   ownerHasLeftItsConf = false;
 

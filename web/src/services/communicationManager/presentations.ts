@@ -2,7 +2,7 @@ import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { CBADParameterError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
-import type { PresentationInfo } from '../standIns';
+import type { PresentationInfo } from '../presentationManager';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import { replaceHiddenLeg } from './hiddenLeg';

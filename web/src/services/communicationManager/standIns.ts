@@ -11,6 +11,8 @@ export class StandIns extends ManagerPart<CCommunicationManager> {
     return false;
   }
 
+  openIMSessionMultipleUsers(_userIds: readonly string[], _callid?: string, _requestId?: string): void {}
+
   /** Tells the host the messages of a conversation that still goes on, where none are known. */
   completeIMSessionIfStillActive(_item: { callId?: string; allData: object }): void {}
 }

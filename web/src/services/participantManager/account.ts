@@ -22,9 +22,6 @@ const AVATAR_ERRORS: ReadonlyMap<string, ErrorLabel> = new Map([
   ['1911', 'AVATAR_CANNOT_BE_DELETED'],
 ]);
 
-export const NO_ROUTING_MANAGER =
-  'init() : You can not use the routingManager when it is not started during QOR initialisation.';
-
 /** Following what the servers tell of the signed-in user. What he has asked for ends with it. */
 export class AccountChanges extends ManagerPart<CParticipantManager> {
   constructor(manager: CParticipantManager) {
@@ -48,16 +45,14 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
   // The web services' account
 
   #onAccount(account: Account): void {
-    const { library, root } = this.manager;
+    const { library } = this.manager;
     logger.info(this.logCategory, () => `the account has changed : ${JSON.stringify(maskData(account, true))}`);
     library.zukProtocol.update_USER_INFOS(account, () => {
       this.#takeAccount(account);
       if (!this.#hasNews()) return;
       library.localUser.setZukUserInfo(account);
       this.#tell();
-      const routing = root.startedManager('routingManager');
-      if (routing) routing.getRoutingState('onFrameworkAccountInfoChanged_GetRoutingState');
-      else logger.warn(this.logCategory, NO_ROUTING_MANAGER);
+      this.manager.wanted('routingManager')?.getRoutingState('onFrameworkAccountInfoChanged_GetRoutingState');
     });
   }
 

@@ -4,7 +4,6 @@ import { continued } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { SystemParameters } from '../systemManager/parameters';
 import type { CParticipantManager } from '.';
-import { NO_ROUTING_MANAGER } from './account';
 
 const RULE_REQUEST = 'CParticipantManager::onConnectionMgr_ConnectSuccess : getDialingRule request';
 
@@ -21,9 +20,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     const handle = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
       manager.handler(name, step, options);
     manager.followConnection(({ isReconnect }) => this.#load(isReconnect), undefined, options);
-    const routing = root.startedManager('routingManager');
-    if (!routing) logger.warn(this.logCategory, NO_ROUTING_MANAGER);
-    routing?.subscribe(
+    manager.wanted('routingManager')?.subscribe(
       manager,
       'onRoutingMgr_StateChanged',
       handle('updateDevices', ({ routingState }) => localParticipant.updateDevices(routingState)),

@@ -1,0 +1,79 @@
+import { clear, keyedRecord } from '../../infrastructure/data';
+import { event } from '../../infrastructure/events';
+import type { CCoreLibrary } from '../../infrastructure/library';
+import { logger } from '../../infrastructure/logging';
+import type { ErrorPayload } from '../errorsHandler';
+import { CManager } from '../manager';
+import { withParts } from '../managerParts';
+import type { MeetingDocumentJson } from '../meetingDocument';
+import type { ParticipantJson } from '../participantManager';
+import type { CQOR } from '../qor';
+import { commands } from './commands';
+import type { Drawing } from './drawings';
+import { LaserPointers, laserCommands, type Pointer } from './laser';
+import { Presentations } from './presentations';
+
+/** What a presentation shows. */
+export interface PresentationInfo {
+  readonly callId: string;
+  readonly meetingDoc: MeetingDocumentJson;
+  /** The set that the document belongs to. */
+  readonly docId: string;
+  readonly currentPageUrl?: string;
+  readonly pagesUrls: readonly string[];
+  /** Who has turned the page. */
+  readonly activeReader?: ParticipantJson;
+}
+
+interface OnPage {
+  callId: string;
+  docId: string;
+  pageNumber: number;
+  draw: Drawing;
+}
+
+const EVENTS = {
+  onPresentationMgr_onPageChanged: event<[PresentationInfo]>(),
+  onPresentationMgr_presentationStarted: event<[PresentationInfo]>(),
+  onPresentationMgr_presentationStopped: event<[callId: string]>(),
+  /** Who controls the presentation now: nobody's name until the server has told one. */
+  onPresentationMgr_presenterChanged: event<[{ callId: string; amIPresenter: boolean; presenter: string }]>(),
+  onPresentationMgr_annotationInit: event<[Drawing]>(),
+  onPresentationMgr_annotationAdded: event<[OnPage]>(),
+  onPresentationMgr_annotationRemoved: event<[OnPage]>(),
+  onPresentationMgr_annotationsCleared: event<[{ callId: string; docId: string; page: number }]>(),
+  onPresentationMgr_annotationUpdated: event<[OnPage]>(),
+  onPresentationMgr_ErrorOccurred: event<[ErrorPayload]>(),
+  onPresentationMgr_laserTake: event<[Pointer]>(),
+  onPresentationMgr_laserRelease: event<[Pointer]>(),
+  /** The user has had the pointer, and somebody has taken it from him. */
+  onPresentationMgr_laserCancel: event<[Pointer]>(),
+  onPresentationMgr_laserShow: event<[Pointer & { data?: unknown }]>(),
+  onPresentationMgr_laserHide: event<[Pointer]>(),
+};
+
+const parts = (manager: CPresentationManager) =>
+  [new Presentations(manager), commands(manager), new LaserPointers(manager), laserCommands(manager)] as const;
+
+/** Documents that are shown in a communication, page by page, with what the members draw and point at. */
+export class CPresentationManager extends withParts(CManager<typeof EVENTS>, parts) {
+  /** The communications whose messages are being opened for a presentation, by call id. */
+  readonly presentationContexts = keyedRecord<true>();
+
+  constructor(root: CQOR, library: CCoreLibrary) {
+    super(root, library, 'presentationManager', EVENTS);
+    logger.info(this.logCategory, 'Starting of Presentation Manager');
+  }
+
+  protected start(): void {
+    const connected = () => {
+      this.root.systemManager.areMandatoriesManagersCreated('presentationManager', ['communicationManager']);
+      this.reportReady(true);
+    };
+    this.followConnection(connected, undefined, { report: 'event' });
+  }
+
+  protected override forgetUser(): void {
+    clear(this.presentationContexts);
+  }
+}

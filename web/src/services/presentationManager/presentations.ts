@@ -1,0 +1,74 @@
+import type { CConversation } from '../../infrastructure/conversation';
+import type { CDocument } from '../../infrastructure/documents';
+import { operation } from '../../infrastructure/operation';
+import { ManagerPart } from '../managerParts';
+import { CMeetingDocument } from '../meetingDocument';
+import type { CPresentationManager, PresentationInfo } from '.';
+import { tellDrawings } from './drawings';
+
+/** Following what is shown in the user's communications. */
+export class Presentations extends ManagerPart<CPresentationManager> {
+  override start(): void {
+    const { manager } = this;
+    const follow = manager.handler('onNewConversation', (conversation: CConversation) => this.#follow(conversation));
+    manager.library.conversations.subscribe(manager, 'onNewConversation', follow);
+    manager.hear(manager.wanted('communicationManager'), 'onComMg_IMSessionCreated', ({ callId }) => {
+      if (!manager.presentationContexts[callId]) return;
+      delete manager.presentationContexts[callId];
+      manager.wanted('communicationManager')?.sendIM({ sessionId: callId, message: '', onlyOnline: true });
+    });
+  }
+
+  /** Tells again of a presentation that has begun already: the user comes into its communication. */
+  @operation({ names: ['params'], report: 'record' })
+  sendEventPresentation(params: PresentationInfo): void {
+    this.manager.announce('onPresentationMgr_presentationStarted', [params]);
+  }
+
+  #follow(conversation: CConversation): void {
+    const { manager } = this;
+    const { id: callId, documents } = conversation;
+    let hasBegun = false;
+    const turn = (document: CDocument | undefined, docsId: string) => {
+      documents.presentationWasOnBeforeDisconnection = false;
+      const isFirst = !hasBegun;
+      hasBegun = !!document;
+      if (document) this.#turn(conversation, this.#describe(callId, document, docsId), isFirst);
+      else manager.announce('onPresentationMgr_presentationStopped', [callId]);
+    };
+    documents.subscribe(conversation, 'onPageChange', manager.handler('onPageChange', turn));
+    const change = (amIPresenter: boolean, presenter: string) =>
+      manager.announce('onPresentationMgr_presenterChanged', [{ callId, amIPresenter, presenter }]);
+    documents.subscribe(conversation, 'onPresenterChanged', manager.handler('onPresenterChanged', change));
+    const draw = (action: string, { id: docId }: CDocument, page: number, drawn: readonly unknown[]) =>
+      tellDrawings(manager, { callId, docId, page }, action, drawn);
+    documents.subscribe(conversation, 'onAnnotationUpdate', manager.handler('onAnnotationUpdate', draw));
+  }
+
+  /** Whoever has left his own conference is shown it when he comes back. */
+  #turn({ call }: CConversation, info: PresentationInfo, isFirst: boolean): void {
+    const { manager } = this;
+    if (!call.hasOwnerLeft()) {
+      const event = isFirst ? 'onPresentationMgr_presentationStarted' : 'onPresentationMgr_onPageChanged';
+      manager.announce(event, [info]);
+    } else if (call.bix_conference) manager.wanted('communicationManager')?.updateAndStorePresentationInfo(info);
+  }
+
+  #describe(callId: string, document: CDocument, docId: string): PresentationInfo {
+    const { participantManager } = this.manager.root;
+    const meetingDoc = new CMeetingDocument(document, this.manager.root).serializeMeetingDocument();
+    const { server, id, curPageName, pages } = meetingDoc;
+    const isKnown = server && docId && id && curPageName;
+    const addressOf = (pageName: string) => `${server}/slides/${docId}/${id}/${pageName}`;
+    const extension = curPageName?.split('.')[1] ?? '';
+    const reader = participantManager.party(document.updatedBy);
+    return {
+      callId,
+      meetingDoc,
+      docId,
+      currentPageUrl: isKnown ? addressOf(curPageName) : undefined,
+      pagesUrls: isKnown ? Array.from({ length: pages }, (_, index) => addressOf(`${index + 1}.${extension}`)) : [],
+      activeReader: reader && participantManager.serializeParticipant(reader),
+    };
+  }
+}

@@ -1,0 +1,86 @@
+import type { CCallLeg } from '../../infrastructure/conversation';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import { codeOf, isGone, LegCode } from '../communicationManager/legs';
+import { isSameId } from '../communicationManager/me';
+import { ManagerPart } from '../managerParts';
+import type { CSharingManager } from '.';
+import type { CSharingSession } from './session';
+
+interface InCall {
+  readonly callId: string;
+}
+
+/** What is asked of the sharing in a communication when its other media change. */
+export class SharingQueries extends ManagerPart<CSharingManager> {
+  @operation('jsonObj')
+  stopSharingIfIAmIAPublisherInThisCommunication({ callId }: InCall): void {
+    const { manager } = this;
+    manager.logCall();
+    for (const { sharingSessionId } of manager.sessionsOf('own', callId)) {
+      logger.info(
+        this.logCategory,
+        'CSharingManager::stopSharingIfIAmIAPublisherInThisCommunication() : I am the publisher of sharing session in this communication : we must stop this sharing session !',
+      );
+      manager.stopSharing(callId, sharingSessionId);
+    }
+  }
+
+  /** Gives the id of the leg that goes, or -1. */
+  @operation({ names: ['jsonObj'], answer: -1 })
+  stopViewingIfIAmIAViewerInThisCommunication({ callId }: InCall): string | -1 {
+    const { manager } = this;
+    manager.logCall();
+    for (const session of manager.sessionsOf('others', callId)) {
+      const leg = this.#viewerLeg(session);
+      if (!leg) continue;
+      logger.info(
+        this.logCategory,
+        `CSharingManager::stopViewingIfIAmIAViewerInThisCommunication() : I am a viewer of sharing session in this communication : we must stop the MCU canal for legId=${leg.id}`,
+      );
+      manager.root.startedManager('nativeInterface')?.stopViewing({ callId, sessionId: session.sharingSessionId });
+      return leg.id;
+    }
+    return -1;
+  }
+
+  /** Whether this device views what a leg of the user's views. */
+  @operation({ names: ['myViewerLeg'], answer: false })
+  checkIfViewerLegActiveOnLocalDevice(myViewerLeg: CCallLeg): boolean {
+    const session = this.#foreign(myViewerLeg.fmtp);
+    return !!session && !!this.#viewerLeg(session);
+  }
+
+  /** Whether a leg of the user's is this device's. */
+  @operation({ names: ['jsonObj'], answer: false })
+  isLocalDeviceOwnerOfThisViewerLeg(jsonObj: { readonly sharingSessionId?: string; readonly legId?: string }): boolean {
+    this.manager.logCall();
+    const { sharingSessionId, legId } = jsonObj;
+    return !!legId && this.#foreign(sharingSessionId)?.legId === legId;
+  }
+
+  /** Tells the host again of something that somebody else shares there. */
+  @operation('callId')
+  isThereAPublishingIntoThisCommunication(callId: string): void {
+    const { manager } = this;
+    manager.logCall();
+    const legs = Object.values(manager.library.conversations.getCall(callId)?.legs ?? {});
+    const isReady = ({ publisher }: CSharingSession) =>
+      legs.some(
+        (leg) => leg.type === 'appshare' && codeOf(leg) === LegCode.connected && isSameId(leg.userid, publisher),
+      );
+    const session = manager.sessionsOf('others', callId).find(isReady);
+    if (session) manager.offer(callId, session);
+  }
+
+  #foreign(sessionId: string | undefined): CSharingSession | undefined {
+    const session = this.manager.sessionsMap.get(sessionId ?? '');
+    return session && !this.manager.isOwn(session) ? session : undefined;
+  }
+
+  /** This device's leg, as long as it is there. */
+  #viewerLeg({ callId, legId }: CSharingSession): CCallLeg | undefined {
+    const leg = this.manager.library.conversations.getCall(callId)?.legs[legId ?? ''];
+    return leg?.type === 'appshare_viewer' && !isGone(leg) ? leg : undefined;
+  }
+}

@@ -1,0 +1,142 @@
+import { currentCall } from '../../infrastructure/calls';
+import type { CConversation } from '../../infrastructure/conversation';
+import { frontEnd } from '../../infrastructure/frontEnds';
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import type { CommandArguments } from '../../infrastructure/server';
+import { randomIntFromInterval } from '../../infrastructure/utils';
+import { encodeXml } from '../../infrastructure/xmlWriter';
+import { ManagerPart } from '../managerParts';
+import type { CSharingManager } from '.';
+import { CSharingSession } from './session';
+
+const DESKTOP = 'DESKTOP';
+
+const legRequestId = () => String(randomIntFromInterval(0, 2_345_983_527));
+
+/** What the host asks for. The legs tell what comes of it. */
+export class SharingRequests extends ManagerPart<CSharingManager> {
+  /** Begins to share something, under the request's id. The media address comes with "onSharingMgr_sessionOpened". */
+  @operation({ names: ['params', 'requestId'], called: true })
+  openSession({ callId }: { callId: string }, requestId = ''): void {
+    const { manager } = this;
+    manager.logCall();
+    const isPresenting = manager.isPresentationOn(callId);
+    this.#needSessionServer(callId);
+    if (!manager.isLeader(callId)) {
+      const comment = 'CSharingManager::openSession() : Operation allowed only for a leader !';
+      manager.refuse('OPEN_SHARING_SESSION_NOT_ALLOWED', comment);
+    }
+    if (isPresenting) {
+      logger.info(
+        this.logCategory,
+        'CSharingManager::openSession() There is an active web presentation active in this communication, we must stop this presentation before starting to share an application !',
+      );
+      manager.stopPresentation(callId);
+    }
+    for (const { sharingSessionId } of manager.sessionsOf('own')) {
+      logger.info(
+        this.logCategory,
+        'CSharingManager::openSession() Local User is already publishing something ; previous publishing must be stopped before opening a new pusblish !',
+      );
+      manager.stopSharing(callId, sharingSessionId);
+    }
+    const conversation = this.#needConversation(callId);
+    const { sharesInMessages } = frontEnd(manager.root.applicationType);
+    if (sharesInMessages && !(isPresenting && hasMessages(conversation))) this.#openMessages(conversation);
+    const session = new CSharingSession(requestId, legRequestId());
+    manager.pendingSession = session;
+    this.#send('start_app_sharing_session', {
+      callID: callId,
+      appSessionID: session.sharingSessionId,
+      requestLegID: session.legRequestId,
+    });
+  }
+
+  /** Says what this device shares: an application, or "DESKTOP". */
+  @operation({ names: ['params', 'requestId'], called: true })
+  publish({ callId, appName }: { callId: string; appName: string }, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    this.#needSessionServer(callId);
+    this.#needConversation(callId);
+    const comment = `publish() called with callId:${callId}but there is no current sharingSession`;
+    const session =
+      manager.sessionsMap.get(manager.currentPublishingSessionId ?? '') ??
+      manager.refuse('NO_SHARING_SESSION_INITIATED', comment, { callId });
+    session.applicationName = appName;
+    this.#send('send_app_sharing_info', { callID: callId, message: describe(session), alias: session.alias });
+  }
+
+  /** Shows what somebody else shares. The media address comes with "onSharingMgr_viewerLegOpened". */
+  @operation({ names: ['params', 'requestId'], called: true })
+  startViewing({ callId, sessionId }: { callId: string; sessionId: string }, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    if (!manager.appshareEventJustReceive) this.#needSessionServer(callId);
+    const conversation = this.#needConversation(callId);
+    const comment = `startViewing() called with bad SharingSession Identifier! callId:${callId} sharingSessionId:${sessionId}`;
+    const session =
+      manager.sessionsMap.get(sessionId) ?? manager.refuse('BAD_SESSION_SHARING_IDENTIFIER', comment, { callId });
+    if (!hasMessages(conversation)) manager.wanted('communicationManager')?.joinIMSession(callId);
+    session.legRequestId = legRequestId();
+    session.legId = undefined;
+    this.#send('join_app_sharing_session', {
+      display: 'minimal',
+      x: '0',
+      callID: callId,
+      requestLegID: session.legRequestId,
+      appSessionID: sessionId,
+      appHostID: session.host,
+      appSessionOwnerID: session.publisher,
+    });
+  }
+
+  #needSessionServer(callId: string): void {
+    const comment = `${currentCall()?.name}() called. But impossible to continue, you are not connected to QAD.`;
+    this.manager.needSessionServer({ comment, callId });
+  }
+
+  #needConversation(callId: string): CConversation {
+    const { manager } = this;
+    const comment = `${currentCall()?.name}() called with bad callId:${callId}`;
+    return (
+      manager.library.conversations.getConversation(callId) ??
+      manager.refuse('WRONG_CALLID_PARAMETER', comment, { callId })
+    );
+  }
+
+  /** Brings everybody who is online into the messages. */
+  #openMessages({ id, members }: CConversation): void {
+    const communications = this.manager.wanted('communicationManager');
+    const userIds = Object.values(members.users).flatMap(({ userid }) => userid ?? []);
+    communications?.openIMSessionMultipleUsers(userIds, id, '');
+    communications?.sendIM({ sessionId: id, message: '', onlyOnline: true });
+  }
+
+  #send(action: string, fields: CommandArguments): void {
+    this.manager.library.server.send(undefined, undefined, action, fields);
+  }
+}
+
+function hasMessages({ call }: CConversation): boolean {
+  return call.getMyId('im')?.isDisconnected() === false;
+}
+
+/** What the server tells the others of it. */
+function describe({ host, publisher, alias, sharingSessionId, applicationName }: CSharingSession): string {
+  const lines = [
+    ['appHost', host],
+    ['appOwnerUsername', publisher],
+    ['appOwnerAlias', alias],
+    ['sessionID', sharingSessionId],
+    ['appName', applicationName],
+    ...(applicationName === DESKTOP ? [['appIsDesktop', 'true']] : []),
+  ];
+  return lines.map(([name, text]) => `<${name}>${characterData(text)}</${name}>`).join('\n');
+}
+
+/** Quotes stand for themselves between two tags. */
+function characterData(text: string | undefined): string {
+  return encodeXml(text).replaceAll('&quot;', '"').replaceAll('&#039;', "'");
+}
