@@ -7,7 +7,9 @@ import { plugIn, startWithSoftphone, type TestSoftphone } from './softphone';
 export interface Calling extends SignedIn {
   readonly softphone: TestSoftphone;
   readonly manager: CCommunicationManager;
-  /** A colleague calls, and the user answers: on his phone, or on the device that is named. Gives the call's id. */
+  /** A colleague calls. Gives the call's id. */
+  callFrom(login: string): Promise<string>;
+  /** He calls, and the user answers: on his phone, or on the device that is named. */
   talkTo(login: string, deviceId?: string): Promise<string>;
   /**
    * Runs a step and gives in short what it has brought, with the values in the order in which they were sent:
@@ -27,20 +29,24 @@ export async function startCalling(options: StartOptions = {}): Promise<Calling>
   const login = options.login ?? 'al';
   plugIn(softphone, company, login);
   const manager = root.communicationManager as CCommunicationManager;
+  const callFrom = async (caller: string) => {
+    const known = Object.keys(manager.conversationContexts);
+    const deviceId = company.people.hire(caller).devices[0]?.id;
+    company.calls.act(caller, 'makeCall', { deviceId, callee: company.people.hire(login).officePhone });
+    await seconds(1);
+    const callId = Object.keys(manager.conversationContexts).find((id) => !known.includes(id));
+    if (!callId) throw new Error(`${caller} hasn't called`);
+    return callId;
+  };
   return {
     ...phone,
     manager,
+    callFrom,
     async talkTo(caller, deviceId) {
-      const known = Object.keys(manager.conversationContexts);
-      const person = company.people.hire(caller);
-      const callee = company.people.hire(login).officePhone;
-      company.calls.act(caller, 'makeCall', { deviceId: person.devices[0]?.id ?? '', callee });
-      await seconds(1);
+      const callId = await callFrom(caller);
       if (deviceId) company.calls.act(login, 'answer', { deviceId });
       else softphone.onCommand('AcceptCall', Object.keys(manager.sipContextsStorage).at(-1));
       await seconds(1);
-      const callId = Object.keys(manager.conversationContexts).find((id) => !known.includes(id));
-      if (!callId) throw new Error(`${caller} hasn't called`);
       return callId;
     },
     async told(step, duration = 1) {
@@ -62,11 +68,12 @@ export async function startCalling(options: StartOptions = {}): Promise<Calling>
   };
 }
 
-/** The same for a PYX user who takes his calls on the softphone of his computer. */
-export async function startAtComputer(): Promise<Calling> {
+/** The same for a PYX user at his computer. Its softphone is his phone, or takes the calls of his desk phone "5000". */
+export async function startAtComputer(mode: 'SIP' | 'NOMADIC_SIP' = 'SIP'): Promise<Calling> {
   const company = pyxCompany();
-  Object.assign(company.people.hire('al').devices[0] ?? {}, { type: 'SOFTPHONE', subType: 'SIP_Extension' });
-  company.routing.computer.mode = 'SIP';
+  const [main] = company.people.hire('al').devices;
+  if (mode === 'SIP') Object.assign(main ?? {}, { type: 'SOFTPHONE', subType: 'SIP_Extension' });
+  company.routing.computer.mode = mode;
   company.routing.of('al').presentation = { destination: [place('PC', '5099', true)] };
   const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
   const phone = await startCalling({ company, frontEnd });

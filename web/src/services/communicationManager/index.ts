@@ -13,11 +13,14 @@ import { ClientMessages } from './clientMessages';
 import { Closing } from './closing';
 import { ComputerModes } from './computerModes';
 import { Conversations } from './conversations';
+import { Diverting } from './diverting';
 import { Documents } from './documents';
 import { Escalation } from './escalation';
+import { exchangeRequests } from './exchangeRequests';
 import { holdingOperations } from './holding';
 import { IMSessions } from './imSessions';
 import { Joining } from './joining';
+import { KeyTones } from './keyTones';
 import { LegControl } from './legControl';
 import { LookUps } from './lookUps';
 import { meetingRecording } from './meetingRecording';
@@ -26,6 +29,7 @@ import { Messages } from './messages';
 import { Notices } from './notices';
 import { OfflineMessages } from './offlineMessages';
 import { ParticipantEvents } from './participantEvents';
+import { PickingUp } from './pickingUp';
 import { Placing } from './placing';
 import { Presentations } from './presentations';
 import { PretendedMessages } from './pretendedMessages';
@@ -37,6 +41,7 @@ import { SipCorrelation } from './sipCorrelation';
 import { SoftphoneSessions } from './softphoneSessions';
 import { StandIns } from './standIns';
 import { CommunicationState } from './state';
+import { Switching } from './switching';
 import { Transferring } from './transferring';
 
 const parts = (manager: CCommunicationManager) =>
@@ -68,6 +73,11 @@ const parts = (manager: CCommunicationManager) =>
     holdingOperations(manager),
     new Transferring(manager),
     new Merging(manager),
+    new Diverting(manager),
+    new Switching(manager),
+    new PickingUp(manager),
+    new KeyTones(manager),
+    exchangeRequests(manager),
     new IMSessions(manager),
     new CallbackRequests(manager),
     new Escalation(manager),

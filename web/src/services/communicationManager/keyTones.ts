@@ -1,0 +1,32 @@
+import { logger } from '../../infrastructure/logging';
+import { operation } from '../../infrastructure/operation';
+import { ManagerPart } from '../managerParts';
+import type { CCommunicationManager } from '.';
+import { softphoneOf } from './sessionRecords';
+import { hasSession, softphoneSession } from './sipLink';
+
+/** Keys that the user presses during a call. */
+export class KeyTones extends ManagerPart<CCommunicationManager> {
+  /** Sends the first key. They may be a PIN: the name `dtmfInfo` keeps them out of the log. */
+  @operation({ names: ['callId', 'dtmfInfo', 'sipSessionId', 'requestId'], called: true })
+  sendDTMF(callId: string | undefined, dtmfInfo: string, sipSessionId?: string, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    const digit = dtmfInfo.charAt(0);
+    if (!digit) return;
+    const session = this.#sessionFor(callId, sipSessionId);
+    if (session) softphoneOf(manager)?.SendDTMF(session, digit);
+    else if (callId && manager.audioOperationAllowed(callId, 'wuz_sendDtmf')) {
+      const { wuz_call_ref: callRef, device_id: deviceId } = manager.myAudio(callId) ?? {};
+      if (callRef && deviceId) manager.library.zukProtocol.sendDTMF(callRef, deviceId, digit);
+    } else logger.warn(this.logCategory, `No key can be sent in ${callId}`);
+  }
+
+  #sessionFor(callId: string | undefined, sipSessionId: string | undefined): string | undefined {
+    const { manager } = this;
+    const context = manager.getConversationContext(callId);
+    if (!context || !hasSession(context)) return softphoneSession({ SIPSessionId: sipSessionId });
+    const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
+    return softphoneSession(context) ?? (isNomadic ? context.pyxCorrelation.realSIPSessionId : undefined);
+  }
+}
