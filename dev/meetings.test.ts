@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import type { ManagerSlot } from '../web/src/services/managers';
+import { MONDAY, type SignedIn, seconds, startSignedIn } from './middlewareTesting';
+import { Company } from './server/company';
+
+const BO = 'bo@example.com';
+
+/** The managers as the host finds them. */
+function hostOf({ root }: SignedIn) {
+  const manager = <S extends ManagerSlot>(slot: S) => {
+    const found = root.startedManager(slot);
+    if (!found) throw new Error(`There is no ${slot}`);
+    return found;
+  };
+  return {
+    meetings: manager('meetingManager'),
+    communications: manager('communicationManager'),
+    presentations: manager('presentationManager'),
+    sharing: manager('sharingManager'),
+  };
+}
+
+test('colleagues meet, and show each other a document and a screen', async () => {
+  const company = new Company();
+  const followed = ['meetingManager', 'presentationManager', 'sharingManager'] as const;
+  const phones = [
+    await startSignedIn(...followed, { company }),
+    await startSignedIn(...followed, { company, login: 'bo' }),
+  ] as const;
+  const [al, bo] = [hostOf(phones[0]), hostOf(phones[1])];
+  /** What the two hosts hear of it, in short. */
+  const hear = async (step?: () => unknown) => {
+    step?.();
+    await seconds(3);
+    return phones.map(({ events }) => [...new Set(events().map(([name]) => name.replace(/^on\w+Mgr_/, '')))].join(' '));
+  };
+  await hear();
+
+  const callId = 'conf1';
+  const start_utc = MONDAY.getTime() / 1000 + 3600;
+  const timeInfo = { start_utc, end_utc: start_utc + 7 * 86_400, recurrence: { type: 'daily', duration: 3600 } };
+  const plan = { subject: 'Plan', type: 'scheduled', timeInfo, listInvited: [{ userid: BO }] };
+  const made = 'meetingUpdated meetingStatusChanged';
+  expect(await hear(() => al.meetings.createMeeting(plan))).toEqual([`createMeetingDone ${made}`, made]);
+  for (const { meetings } of [al, bo]) await hear(() => meetings.joinMeeting({ callId }));
+
+  const listFiles = [new File(['x'], 'Plan.ppt')];
+  const added = await hear(() => al.communications.addDocument({ callId, listFiles }));
+  expect(added).toEqual(['documentUpdated', 'documentUpdated']);
+  const conversation = al.meetings.library.conversations.getConversation(callId);
+  const [documentId = ''] = Object.keys(conversation?.documents.docs ?? {});
+  const page = { callId, documentId, page: 2 };
+  const begun = await hear(() => al.presentations.startPresentation(page));
+  expect(begun).toEqual(['presentationStarted', 'presentationStarted']);
+  expect(await hear(() => al.presentations.gotoPage(page))).toEqual(['onPageChanged', 'onPageChanged']);
+
+  // Whoever doesn't lead only looks on.
+  const point = () => bo.presentations.takeLaser({ callId });
+  expect(await hear(point)).toEqual(['', 'ErrorOccurred']);
+  await hear(() => conversation?.setPrivs({ userid: BO }, 'leader'));
+  expect(await hear(point)).toEqual(['laserTake', '']);
+  const draw = () => bo.presentations.annotatePage({ ...page, data: '22,{id:1,type:"circle"},\n' });
+  expect(await hear(draw)).toEqual(['annotationAdded', 'annotationAdded']);
+
+  const share = () => bo.sharing.openSession({ callId }, 's1');
+  expect(await hear(share)).toEqual(['presentationStopped', 'presentationStopped sessionOpened']);
+  const offered = await hear(() => bo.sharing.publish({ callId, appName: 'DESKTOP' }));
+  expect(offered).toEqual(['viewerSessionAvailable', '']);
+  const view = () => al.sharing.startViewing({ callId, sessionId: 's1' });
+  expect(await hear(view)).toEqual(['viewerLegOpened', '']);
+
+  await hear(() => bo.communications.closeIMSession(callId));
+  expect(phones[1].host.calls.at(-1)).toMatchObject({ action: 'stopSharing', args: [{ callId, sessionId: 's1' }] });
+  const end = () =>
+    company.conversations.change(() => {
+      for (const leg of company.conversations.all.get(callId)?.of('appshare') ?? []) leg.state = 'GONE';
+    });
+  expect(await hear(end)).toEqual(['sessionClosed laserRelease', 'sessionClosed']);
+  const gone = await hear(() => al.meetings.deleteMeeting({ callId }));
+  expect(gone).toEqual(['meetingDeleted deleteMeetingDone', 'meetingDeleted']);
+});
