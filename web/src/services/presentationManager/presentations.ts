@@ -22,7 +22,9 @@ export class Presentations extends ManagerPart<CPresentationManager> {
   /** Tells again of a presentation that has begun already: the user comes into its communication. */
   @operation({ names: ['params'], report: 'record' })
   sendEventPresentation(params: PresentationInfo): void {
-    this.manager.announce('onPresentationMgr_presentationStarted', [params]);
+    const event = 'onPresentationMgr_presentationStarted';
+    const line = () => `CPresentationManager:: receive order to send the event ${event} : ${JSON.stringify(params)}`;
+    this.manager.announce(event, [params], line);
   }
 
   #follow(conversation: CConversation): void {
@@ -34,7 +36,10 @@ export class Presentations extends ManagerPart<CPresentationManager> {
       const isFirst = !hasBegun;
       hasBegun = !!document;
       if (document) this.#turn(conversation, this.#describe(callId, document, docsId), isFirst);
-      else manager.announce('onPresentationMgr_presentationStopped', [callId]);
+      else {
+        const event = 'onPresentationMgr_presentationStopped';
+        manager.announce(event, [callId], `PresentationMgr_EVENT ==> send event ${event} for callId =${callId}`);
+      }
     };
     documents.subscribe(conversation, 'onPageChange', manager.handler('onPageChange', turn));
     const change = (amIPresenter: boolean, presenter: string) =>
