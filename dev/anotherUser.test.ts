@@ -119,6 +119,8 @@ const FILL: Readonly<Record<string, Fill>> = {
     messages.send(onPhone(), userId);
     messages.getMore();
   },
+  CCommunicationManager: ({ root }) =>
+    root.startedManager('communicationManager')?.openIMSessionMultipleUsers([`${onPhone()}@example.com`]),
   CMessagingManager: ({ root }) => root.startedManager('messagingManager')?.refreshVoiceMessages(onPhone()),
   CParticipantManager: ({ root: { participantManager }, userId }) =>
     participantManager.getParticipant({ userid: userId, phoneNumber: onPhone() }, 'r1', () => {}),

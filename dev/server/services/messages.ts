@@ -87,8 +87,9 @@ export function serveMessages({ session, people, conversations }: Company): void
     const me = people.userIdOf(login);
     if (display === 'im_win') {
       reply.send(200);
-      const conversation = conversations.all.get(callid);
-      if (conversation) conversations.change(() => join(conversation, me, 'ACTIVE', conversation.owner === me));
+      // Whoever opens one that there isn't yet begins it.
+      const conversation = conversations.begin(me, callid);
+      conversations.change(() => join(conversation, me, 'ACTIVE', conversation.owner === me));
     } else if (display !== 'history') displayOther(command, reply);
     else if (request === 'get_replay_id') reply.send(200, kept.has(callid) ? `{"replayId":"${callid}"}` : '');
     else if (output === 'text')

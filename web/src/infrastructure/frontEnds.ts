@@ -99,6 +99,10 @@ export interface FrontEnd {
   readonly presentsInMessages?: true;
   /** The same for whoever shares an application. */
   readonly sharesInMessages?: true;
+  /** Its messages go out at once: nobody is asked whether their recipients are there. */
+  readonly sendsAtOnce?: true;
+  /** Whoever is written to counts as a favourite who is online. */
+  readonly takesAllForOnline?: true;
   /** Its user is in the messages of the communications that he owns as soon as he signs in. */
   readonly rejoinsOwnMessages?: true;
   /**
@@ -209,6 +213,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     showsEmptyCommunications: true,
     keepsEmptyMessages: true,
     trustsServerOnly: true,
+    sendsAtOnce: true,
     rejoinsOwnMessages: true,
     loadsDialingRules: true,
     withoutMeetings: true,
@@ -278,6 +283,7 @@ const FRONT_ENDS: Record<string, FrontEnd> = {
     testsLogin: true,
     asksComputerMode: true,
     directSoftphone: true,
+    takesAllForOnline: true,
     hasCellularCalls: true,
     showsSoftphoneCalls: true,
     showsEmptyCommunications: true,

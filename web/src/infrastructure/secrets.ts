@@ -149,7 +149,8 @@ export function maskAddress(address: string): string {
   return address.replace(/([?&]qor_pass=)[^?&]*/g, `$1${MASK}`);
 }
 
-/** An instant message as a log line may show it. */
+/** An instant message as a log line may show it: some letters, up to the first that is made of two characters. */
 function cutText(text: string): string {
-  return text.length > 5 ? `${text.slice(0, 5)}...` : text;
+  const [shown = ''] = /^[\0-\uFFFF]{0,5}/u.exec(text) ?? [];
+  return shown.length < text.length ? `${shown}...` : text;
 }

@@ -7,7 +7,7 @@ import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import { isRoutedPastSoftphone } from './devices';
 import { audioLegs, hasService } from './legs';
-import { isSameId } from './me';
+import { transportOf } from './parties';
 import { hasSession } from './sipLink';
 
 const NOT_ALLOWED = { names: ['call'], answer: false };
@@ -32,12 +32,10 @@ const isConference: Obstacle = ({ audioFsm, communicationInformations }) =>
  */
 export function readsAsUser(
   { participantsStatus }: CConversationContext,
-  { userid = '', imCapabilities }: CParticipant,
+  participant: CParticipant,
 ): boolean | undefined {
-  const used = participantsStatus[userid]?.imAddressUsed;
-  return used
-    ? Object.entries(imCapabilities.imAddresses).some(([address, kind]) => kind === 'KV' && isSameId(address, used))
-    : undefined;
+  const used = participantsStatus[participant.userid ?? '']?.imAddressUsed;
+  return used ? transportOf(participant, used) === 'KV' : undefined;
 }
 
 /** What the user may do in a communication now. */

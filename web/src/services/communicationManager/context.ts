@@ -54,6 +54,8 @@ export class CConversationContext extends CUnsubscribeAll {
   sipCallIdLinkageAlreadySent = false;
   /** The request under which "onComMg_IMSessionCreated" is still to be sent. */
   IMSessionCreatedEventToBeSent: string | undefined;
+  /** What was written before the middleware ran. */
+  hasToldHistory = false;
   MDWCallState: CallState = 'Idle';
   /** The device that the user is on. */
   connectedDevice: string | undefined;

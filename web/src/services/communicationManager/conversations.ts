@@ -13,6 +13,7 @@ import { isSameParty } from '../participantManager/identity';
 import type { CCommunicationManager } from '.';
 import { CConversationContext } from './context';
 import { isSameId } from './me';
+import { bringIn } from './sending';
 
 /** Follows each conversation of the server, from its first sign to its end. */
 export class Conversations extends ManagerPart<CCommunicationManager> {
@@ -114,9 +115,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     }
     // Whoever has no messages yet comes into them, and sees the document.
     const isToBeSeen = status === 'ready' || (type === 'attachment' && status !== 'error');
-    if (isToBeSeen && Object.keys(pendingIMMembers).length) {
-      manager.sendIM({ sessionId: id, message: '', onlyOnline: true });
-    }
+    if (isToBeSeen && Object.keys(pendingIMMembers).length) bringIn(manager, id);
   }
 
   // The end

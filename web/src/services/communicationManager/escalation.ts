@@ -54,7 +54,7 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
     manager.logCall();
     const { callId, numberToCall, videoRequested } = params;
     const conversation = this.#needConversation(callId, '_addMedia');
-    if (!numberToCall && isWithOtherCompany(manager, conversation)) {
+    if (!numberToCall && manager.isIMConversationStartedWithFederatedUser(conversation)) {
       const comment = 'addAudio (or AudioVideo) Media is forbidden in a conversation with a federated user !';
       manager.refuse('ACTION_FORBIDDEN_WITH_FEDERATED_USER', comment);
     }
@@ -204,9 +204,3 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
 }
 
 const NO_SUCH_NUMBER = 'Numbering QAD return null value for numberToCall. Cancelling of request!';
-
-/** Whoever tells it comes with the messages' own requests. */
-function isWithOtherCompany(manager: object, conversation: CConversation): boolean {
-  type Teller = { isIMConversationStartedWithFederatedUser?(conversation: CConversation): boolean };
-  return !!(manager as Teller).isIMConversationStartedWithFederatedUser?.(conversation);
-}

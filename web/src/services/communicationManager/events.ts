@@ -103,6 +103,18 @@ interface DialingFailure {
   reason?: string;
 }
 
+/** Somebody wishes that the user calls him back. */
+export interface CallbackWish {
+  /** "ON_FREE_SET", "ON_NO_ANSWER" or "ON_BUSY". */
+  cbrType: string;
+  requesterParticipant: ParticipantJson;
+}
+
+export interface NamedCallbackWish {
+  cbrType?: string;
+  requesterPhoneNumber?: string;
+}
+
 export const EVENTS = {
   onComMg_callMediaOpened: event<[Line & CallMedia & { remotePartyInfo?: ParticipantJson }]>(),
   onComMg_updateCallMediaState: event<[{ callId: string } & CallMedia]>(),
@@ -123,12 +135,13 @@ export const EVENTS = {
         {
           requestId: string;
           callId: string;
-          listKVUserOnline?: string[];
-          listParticipantOnline?: (ParticipantJson | undefined)[];
-          listKVUserOffline?: string[];
-          listParticipantOffline?: (ParticipantJson | undefined)[];
-          listNonKVUser?: string[];
-          listNonParticipant?: (ParticipantJson | undefined)[];
+          /** User ids, and who they are. */
+          listKVUserOnline?: readonly string[];
+          listParticipantOnline?: Record<string, ParticipantJson>;
+          listKVUserOffline?: readonly string[];
+          listParticipantOffline?: Record<string, ParticipantJson>;
+          listNonKVUser?: readonly string[];
+          listNonParticipant?: Record<string, ParticipantJson>;
         },
       ]
     >(),
@@ -179,10 +192,9 @@ export const EVENTS = {
   onComMg_offlineImAdded: event<[OfflineMessage]>(),
   onComMg_offlineImUpdated: event<[OfflineMessage]>(),
   onComMg_offlineImDeleted: event<[OfflineMessage]>(),
-  onComMg_callbackRequestAdded:
-    event<[{ callbackAdded: { cbrType?: string; requesterParticipant?: ParticipantJson } }]>(),
-  onComMg_callbackRequestDeleted:
-    event<[{ requestId?: string; callbackDeleted: { cbrType?: string; requesterParticipant?: ParticipantJson } }]>(),
+  onComMg_callbackRequestAdded: event<[{ callbackAdded: CallbackWish }]>(),
+  /** One that the user has deleted comes back as he has named it. */
+  onComMg_callbackRequestDeleted: event<[{ requestId?: string; callbackDeleted: CallbackWish | NamedCallbackWish }]>(),
   onComMg_newCommunication: event<[{ callId: string; previousCallId?: string; requestId?: string }]>(),
   onComMg_localParticipantCapabilities:
     event<[{ callId: string; capabilities: Partial<Record<CapabilityFlag, boolean>>; requestId?: string }]>(),

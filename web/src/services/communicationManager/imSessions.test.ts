@@ -110,3 +110,23 @@ test('a communication that the user has no part in closes at the host', async ()
     ['onComMg_closeCommunication', { callId: 'c1', nbParticipantsLess: 1 }],
   ]);
 });
+
+test('the owner of messages is shown again what is in them when he opens them', async () => {
+  const { manager, begin, context, company, events, provide, orders } = await startWriting('im');
+  provide('presentationManager', { sendEventPresentation: undefined });
+  begin();
+  const page = ['srv', 'd1', 'Plan.ppt', 3, 'ready', '0', 'o.ppt'] as const;
+  company.session.pushTo('al', 'AddDocument', 'c1', 'document', 's1', ...page);
+  await seconds(1);
+  const presentationInfo = { callId: 'c1' };
+  Object.assign(context() ?? {}, { presentationInfo });
+  delete context()?.eventParticipantAddedAlreadySent[BO];
+  events();
+  manager.openIMSessionMultipleUsers([], 'c1', 'r1');
+  expect(events()).toMatchObject([
+    ['onComMg_IMSessionCreated', { callId: 'c1', requestId: 'r1' }],
+    ['onComMg_addParticipant', { newParticipantInfo: { userid: BO } }],
+    ['onComMg_documentUpdated', { callId: 'c1', document: { name: 'Plan.ppt' } }],
+  ]);
+  expect(orders).toEqual([['sendEventPresentation', presentationInfo]]);
+});

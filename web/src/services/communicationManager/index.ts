@@ -18,6 +18,8 @@ import { Documents } from './documents';
 import { Escalation } from './escalation';
 import { exchangeRequests } from './exchangeRequests';
 import { holdingOperations } from './holding';
+import { IMOpening } from './imOpening';
+import { IMParticipants } from './imParticipants';
 import { IMSessions } from './imSessions';
 import { Joining } from './joining';
 import { KeyTones } from './keyTones';
@@ -28,6 +30,7 @@ import { Merging } from './merging';
 import { Messages } from './messages';
 import { Notices } from './notices';
 import { OfflineMessages } from './offlineMessages';
+import { Overviews } from './overviews';
 import { ParticipantEvents } from './participantEvents';
 import { PickingUp } from './pickingUp';
 import { Placing } from './placing';
@@ -36,10 +39,10 @@ import { PretendedMessages } from './pretendedMessages';
 import { PyxCorrelation } from './pyxCorrelation';
 import { Recovery } from './recovery';
 import { Releasing } from './releasing';
+import { Sending } from './sending';
 import { ServerErrors } from './serverErrors';
 import { SipCorrelation } from './sipCorrelation';
 import { SoftphoneSessions } from './softphoneSessions';
-import { StandIns } from './standIns';
 import { CommunicationState } from './state';
 import { Switching } from './switching';
 import { Transferring } from './transferring';
@@ -78,13 +81,16 @@ const parts = (manager: CCommunicationManager) =>
     new PickingUp(manager),
     new KeyTones(manager),
     exchangeRequests(manager),
+    new IMOpening(manager),
     new IMSessions(manager),
+    new IMParticipants(manager),
+    new Sending(manager),
+    new Overviews(manager),
     new CallbackRequests(manager),
     new Escalation(manager),
     new Joining(manager),
     new Documents(manager),
     meetingRecording(manager),
-    new StandIns(manager),
   ] as const;
 
 /** People's calls, conferences and messages, whichever way they come. What it knows stands in `state.ts`. */

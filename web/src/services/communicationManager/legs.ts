@@ -34,9 +34,13 @@ export function messageLeaders(call: CCall): CCallLeg[] {
   return Object.values(call.legs).filter(({ type, isleader }) => type === 'im' && isleader);
 }
 
-/** Whether somebody has audio in the call: a user id, or the number of somebody outside. */
+/** Whether somebody has one of these media in the call. Whoever is outside has his number for a user id. */
+export function hasLeg({ legs }: CCall, userid: string | undefined, ...types: readonly string[]): boolean {
+  return Object.values(legs).some((leg) => types.includes(leg.type) && isSameId(leg.userid, userid));
+}
+
 export function hasAudio(call: CCall, userid: string | undefined): boolean {
-  return audioLegs(call).some((leg) => isSameId(leg.userid, userid));
+  return hasLeg(call, userid, 'audio');
 }
 
 /** A voice mail, an attendant or a bridge, and nobody who speaks. */

@@ -1,7 +1,9 @@
+import { CConversation } from '../../infrastructure/conversation';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import type { CIM } from '../../infrastructure/im';
 import { logger } from '../../infrastructure/logging';
-import { operation } from '../../infrastructure/operation';
+import { continued, operation } from '../../infrastructure/operation';
+import type { CHistoryItem, MessagesSource } from '../historyManager/item';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import type { CapabilityFlag } from './capabilities';
@@ -46,6 +48,22 @@ export function tellMessagesOpen(context: CConversationContext): void {
   manager.announce('onComMg_IMSessionCreated', [{ callId: id, requestId }]);
 }
 
+/** Whether people write in a communication, and nothing is known here of what they have written. */
+export function lacksMessages({ mediasStatus, conversation, hasToldHistory }: CConversationContext): boolean {
+  return mediasStatus.im && !!conversation && !conversation.IMs.IMs.length && !hasToldHistory;
+}
+
+/** Tells the host of the messages that the server keeps, once. */
+export function tellHistory(context: CConversationContext, replayId: string): void {
+  const { id, manager } = context;
+  const tell = continued(manager, (messages: readonly CIM[] = []) => {
+    if (context.hasToldHistory) return;
+    context.hasToldHistory = messages.length > 0;
+    for (const im of messages) manager.send_onIM(id, im);
+  });
+  new CConversation(manager.library.server, replayId, undefined, true).loadHistory(tell);
+}
+
 /** Telling the host of messages. */
 export class Messages extends ManagerPart<CCommunicationManager> {
   /** Sends all messages of a communication. */
@@ -66,6 +84,14 @@ export class Messages extends ManagerPart<CCommunicationManager> {
       message,
     }));
     this.send_onComMg_AllIMs(sessionId, messages);
+  }
+
+  /** An entry of the user's history may be of a communication that goes on. */
+  @operation({ names: ['historyItem'], called: true })
+  completeIMSessionIfStillActive({ callId, allData }: Pick<CHistoryItem, 'callId' | 'allData'>): void {
+    const context = this.manager.getConversationContext(callId);
+    const { replayId } = allData as MessagesSource;
+    if (replayId && context && lacksMessages(context)) tellHistory(context, replayId);
   }
 
   @operation('sessionId', 'IMs')

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { logIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import type { CCommunicationManager } from '.';
 
 const BO = 'bo@example.com';
 
@@ -33,8 +34,9 @@ test('whoever signs in gets the messages that have waited for him', async () => 
     ['Added', { imDatas }],
   ]);
   expect(others).toHaveLength(11);
-  root.messages?.changeState(['m1'], 'old');
-  root.messages?.remove(['m1']);
+  const manager = root.communicationManager as CCommunicationManager;
+  manager.setOfflineImRead('m1');
+  manager.deleteOfflineIm('m1');
   await seconds(1);
   expect(heard()).toEqual([
     ['Updated', { imDatas }],

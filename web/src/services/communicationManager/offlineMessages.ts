@@ -1,5 +1,6 @@
 import { logger } from '../../infrastructure/logging';
 import type { DeferredMessage, MessageCounts } from '../../infrastructure/messages';
+import { operation } from '../../infrastructure/operation';
 import { CQADError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
@@ -14,8 +15,8 @@ const EVENTS = {
 export class OfflineMessages extends ManagerPart<CCommunicationManager> {
   /** What the host has been told of their number, since the connection stands. */
   #told: { readonly nbNewOfflineIMs: number; readonly nbOldOfflineIMs: number } | undefined;
-  /** The user has signed in, and they haven't been asked for yet. */
-  #isToAsk = false;
+  /** The user signs in, and they haven't been asked for yet. Their number may come before the end of that. */
+  #isToAsk = true;
 
   override start(): void {
     const { manager } = this;
@@ -32,7 +33,21 @@ export class OfflineMessages extends ManagerPart<CCommunicationManager> {
 
   override forgetUser(): void {
     this.#told = undefined;
-    this.#isToAsk = false;
+    this.#isToAsk = true;
+  }
+
+  /** The history has them, and deletes them at the server too. */
+  @operation({ names: ['idIM', 'requestId'], called: true })
+  deleteOfflineIm(idIM: string, requestId?: string): void {
+    this.manager.logCall();
+    this.manager.root.startedManager('historyManager')?.deleteOfflineIm(idIM, requestId);
+  }
+
+  /** One of them, or "all". */
+  @operation({ names: ['idIM', 'requestId'], called: true })
+  setOfflineImRead(idIM: string, requestId?: string): void {
+    this.manager.logCall();
+    this.manager.root.startedManager('historyManager')?.setOfflineImRead(idIM, requestId);
   }
 
   #count({ new: nbNewOfflineIMs, old: nbOldOfflineIMs }: MessageCounts): void {

@@ -1,5 +1,4 @@
 import type { CConversation } from '../../infrastructure/conversation';
-import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantJson } from '../participantManager';
@@ -86,20 +85,29 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
   #welcomeBack(context: CConversationContext, conversation: CConversation): void {
     const { manager } = this;
     const { id } = context;
-    const { call, members, documents } = conversation;
+    const { call, documents } = conversation;
     if (!context.ownerHasLeftItsConf) {
       if (call.bix_conference && manager.me.owns({ userid: call.owner })) documents.refresh();
       return;
     }
-    for (const { userid } of Object.values(members.users)) {
-      const participant = manager.getUserCompleteInfo(userid, id);
-      if (!participant || manager.me.is(participant.userid) || isShown(context, participant)) continue;
-      logger.info(this.logCategory, `put (again) participant already present${userid}`);
-      this.sendOnAddParticipantIntoCommunication(id, participant);
-    }
-    context.checkParticipantsStatusChange(call, call.legs);
+    showMembers(context, conversation, ({ userid }) => !manager.me.is(userid));
     documents.refresh();
     manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(id);
     context.ownerHasLeftItsConf = false;
   }
+}
+
+/** Tells the host of the members whom it doesn't know yet, and how everybody takes part. */
+export function showMembers(
+  context: CConversationContext,
+  { id, call, members }: CConversation,
+  isMeant: (participant: CParticipant) => boolean = () => true,
+): void {
+  const { manager } = context;
+  for (const { userid } of Object.values(members.users)) {
+    const participant = manager.getUserCompleteInfo(userid, id);
+    if (!participant || !isMeant(participant) || isShown(context, participant)) continue;
+    manager.sendOnAddParticipantIntoCommunication(id, participant);
+  }
+  context.checkParticipantsStatusChange(call, call.legs);
 }

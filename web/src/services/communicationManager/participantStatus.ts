@@ -3,8 +3,10 @@ import { listener } from '../../infrastructure/operation';
 import type { Party } from '../participantManager/identity';
 import { userIdKey } from '../participantManager/keys';
 import type { CConversationContext } from './context';
+import { takeAddress } from './parties';
 import { takePicture } from './pictures';
 import type { CLocalSIPConversationContext } from './records';
+import { bringIn } from './sending';
 import { serverlessRights } from './serverlessCalls';
 
 /** How somebody takes part in a communication, as the host is told of it. */
@@ -144,10 +146,8 @@ function tellStatus(context: CConversationContext, userid: string, status: Parti
   const { participantManager } = manager.root;
   status.updated = false;
   const participant = participantManager.getInfoParticipant(userid, 'userid');
-  const { imCapabilities, type, isFavourite, basicPresence } = participant ?? {};
-  if (!status.imAddressUsed && imCapabilities?.imQOR) {
-    status.imAddressUsed = imCapabilities.imMain || (type === 'USER' ? participant?.userid : undefined);
-  }
+  const { isFavourite, basicPresence } = participant ?? {};
+  takeAddress(status, participant);
   if (status.imLeg) status.imPresence = 'online';
   else if (!isFavourite || !basicPresence) status.imPresence = undefined;
   else status.imPresence = basicPresence.includes('offline') ? 'offline' : 'online';
@@ -264,7 +264,5 @@ const ANSWERING = 1000;
 
 /** The user has called somebody into a communication that has messages, too. */
 function bringIntoMessages({ id, manager }: CConversationContext): void {
-  manager.later(ANSWERING, 'f_addParticipantInAdhocConfWithAudioAndIM', () => {
-    if (manager.getConversationContext(id)) manager.sendIM({ sessionId: id, message: '', onlyOnline: true });
-  });
+  manager.later(ANSWERING, 'f_addParticipantInAdhocConfWithAudioAndIM', () => bringIn(manager, id));
 }

@@ -6,6 +6,7 @@ import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import { audioLegs, isAnonymous, isService } from './legs';
 import { isSameId } from './me';
+import type { ParticipantStatus } from './participantStatus';
 
 /* The participants of a conversation, and what the session server says of them there. */
 
@@ -49,6 +50,19 @@ export function findMember(
     return (isNumber || byAnyId) && isSameId(root.participantManager.party(id)?.userid, userid);
   };
   return members.getUser(userid) ?? Object.values(members.users).find(isHe);
+}
+
+/** What carries messages to an address of somebody's: the server's own service, "KV", or that of another company. */
+export function transportOf({ imCapabilities }: CParticipant, address: string | undefined): 'KV' | 'XMPP' | undefined {
+  const kind = Object.entries(imCapabilities.imAddresses).find(([known]) => isSameId(known, address))?.[1];
+  return kind === 'NOT_USEABLE_IN_KV' ? undefined : kind;
+}
+
+/** Messages go to somebody's main address, unless he has come by another one. He may not have been known then. */
+export function takeAddress(status: ParticipantStatus, participant: CParticipant | undefined): void {
+  const { imCapabilities, type, userid } = participant ?? {};
+  if (status.imAddressUsed || !imCapabilities?.imQOR) return;
+  status.imAddressUsed = imCapabilities.imMain || (type === 'USER' ? userid : undefined);
 }
 
 export function audioLegsOf(call: CCall, party: Party): CCallLeg[] {

@@ -4,6 +4,7 @@ import { Refusal } from '../../../../dev/server/webServices';
 import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
 import { CIM } from '../../infrastructure/im';
 import { el } from '../../infrastructure/xmlWriter';
+import type { MessagesSource } from '../historyManager/item';
 import type { CCommunicationManager } from '.';
 
 const AL = 'al@example.com';
@@ -191,4 +192,15 @@ test('a phone that joins later shows what was written before', async () => {
   await seconds(2);
   const second = await startSignedIn('communicationManager', { company });
   expect(heard(second).slice(-2)).toEqual(['IM Hello', 'IM Bye']);
+  // The history comes to it, too.
+  const { id } = chat;
+  const manager = second.root.communicationManager as CCommunicationManager;
+  const item = { callId: id, allData: { replayId: id } as MessagesSource };
+  manager.completeIMSessionIfStillActive(item);
+  await seconds(1);
+  expect(heard(second)).toEqual([]);
+  Object.assign(manager.getConversationContext(id) ?? {}, { hasToldHistory: false });
+  manager.completeIMSessionIfStillActive(item);
+  await seconds(1);
+  expect(heard(second)).toEqual(['IM Hello', 'IM Bye']);
 });

@@ -1,4 +1,3 @@
-import { CConversation } from '../../infrastructure/conversation';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued } from '../../infrastructure/operation';
@@ -6,6 +5,7 @@ import { Undertaking } from '../../infrastructure/undertaking';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
+import { lacksMessages, tellHistory } from './messages';
 import { pretendLegDropped } from './pretendedMessages';
 import { showEnd } from './releasing';
 
@@ -133,15 +133,10 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
   }
 
   /** Messages that were written before the middleware ran. */
-  #loadMessages({ id, mediasStatus, conversation }: CConversationContext): void {
-    if (!mediasStatus.im || !conversation || conversation.IMs.IMs.length) return;
-    const { manager } = this;
-    const { conversations, server } = manager.library;
-    const tell = continued(this, (messages: CConversation['IMs']['IMs'] = []) => {
-      for (const message of messages) manager.send_onIM(id, message);
-    });
-    conversations.getReplayId(id, ({ replayId }) => {
-      if (replayId) new CConversation(server, replayId, undefined, true).loadHistory(tell);
+  #loadMessages(context: CConversationContext): void {
+    if (!lacksMessages(context)) return;
+    this.manager.library.conversations.getReplayId(context.id, ({ replayId }) => {
+      if (replayId) tellHistory(context, replayId);
     });
   }
 

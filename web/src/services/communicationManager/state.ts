@@ -1,22 +1,16 @@
-import { clear, type KeyedRecord, keyedRecord } from '../../infrastructure/data';
+import { clear, keyedRecord } from '../../infrastructure/data';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import type { Failure } from '../../infrastructure/operation';
 import { CManager, type ErrorDetails } from '../manager';
+import { PendingRequests } from '../pendingRequests';
 import type { CQOR } from '../qor';
 import type { CConversationContext } from './context';
-import { EVENTS, eventLine } from './events';
+import { type CallbackWish, EVENTS, eventLine } from './events';
 import { Me } from './me';
 import type { CGSMConversationContext, CLocalSIPConversationContext } from './records';
+import type { PendingMessage } from './sending';
 
 type Events = typeof EVENTS;
-
-/** A message that waits until it is known whether its recipient is there. */
-export interface PendingMessage {
-  readonly requestId: string;
-  readonly im: object;
-  readonly onlyOnline: boolean;
-  readonly timeoutId: ReturnType<typeof setTimeout>;
-}
 
 /** What the user wants of a conference into which he comes. */
 export interface Join {
@@ -69,8 +63,9 @@ export abstract class CommunicationState extends CManager<Events> {
   isDialFromActivated = false;
   /** The user has been connected. */
   QADConnectionHasBeenDone = false;
-  /** By conversation, user and request. */
-  readonly pending_sendIM = keyedRecord<KeyedRecord<KeyedRecord<PendingMessage>>>();
+  readonly pending_sendIM = new PendingRequests<PendingMessage>(this);
+  /** Those of whom the host has been told that they wish to be called back, by a key of theirs that stays. */
+  readonly comMgr_callbackRequestsList = keyedRecord<CallbackWish>();
   readonly me: Me;
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -85,7 +80,8 @@ export abstract class CommunicationState extends CManager<Events> {
     }
     const { conversationContexts, preConversationContexts, postConversationContexts } = this;
     const records = [conversationContexts, preConversationContexts, postConversationContexts, this.callUUIDMap];
-    for (const record of [...records, this.sipContextsStorage, this.pending_sendIM]) clear(record);
+    for (const record of [...records, this.sipContextsStorage, this.comMgr_callbackRequestsList]) clear(record);
+    this.pending_sendIM.forget();
     // The phone's cellular call goes on, and is nobody's call at the server now.
     if (this.gsmContext) this.gsmContext.callId = undefined;
     this.paramsForJoinConf = NO_JOIN;
