@@ -97,6 +97,18 @@ test('breaks bring nobody else, and nobody is brought back without his password'
   expect([isOther, connectManager.zukConnectionState]).toEqual([false, 'loggedin']);
 });
 
+test('whoever is being signed in stays, and sees no stored data of somebody else', async () => {
+  login('al')();
+  await seconds(5);
+  logout();
+  await seconds(5);
+  signOn('bo@r', 'bo')();
+  isOther = false;
+  restoreOnly();
+  await seconds(5);
+  expect([isOther, library.server.settings.username]).toEqual([false, 'bo@example.com']);
+});
+
 type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: string }) => unknown;
 
 /**
@@ -135,6 +147,8 @@ const FILL: Readonly<Record<string, Fill>> = {
     root.startedManager('presentationManager')?.startPresentation({ callId, documentId: '' });
     root.startedManager('sharingManager')?.openSession({ callId }, onPhone());
   },
+  CConversationContext: ({ root }) =>
+    root.startedManager('communicationManager')?.createAudioCall({ numberToCall: `000${onPhone()}` }),
   KnownRouting: ({ root }) => root.startedManager('routingManager')?.getRoutingState(),
 };
 

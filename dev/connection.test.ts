@@ -170,6 +170,17 @@ test.each([0, 0.5])('another user who signs in %s s after a logout gets nothing 
   expect([news(), company.web.sessions]).toEqual([[], [expect.stringContaining('bo')]]);
 });
 
+test('whoever signs on while another user is being signed in gets no pipe of his', async () => {
+  const signIn = company.session.answerOf('signin');
+  company.session.answer('signin', (...command) => setTimeout(() => signIn(...command), 5000));
+  await logIn();
+  // The old session's end takes its time.
+  silenceWebServices();
+  root.connectManager.loginWithSessionID('BO@REALM', company.web.openSession('bo'), undefined, PRIVATE);
+  await seconds(8);
+  expect([company.session.count('signin'), company.session.pipe]).toEqual([1, undefined]);
+});
+
 test.each([0.002, 0.01, 0.05, 1])('a logout %s s into a login ends signed out', async (delay) => {
   root.connectManager.login('al', 'pw', false, undefined, PRIVATE);
   await seconds(delay);

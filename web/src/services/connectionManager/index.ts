@@ -22,7 +22,6 @@ import {
   isLoggingInAgain,
   type QadConnectionState,
   QadConnectionStateType,
-  wasConnected,
   type ZukConnectionState,
   ZukConnectionStateType,
 } from './states';
@@ -301,12 +300,16 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     server.setRemoteWorker(isOutside);
   }
 
-  /** Starts on stored data only: those of the user whose tables were named last. */
+  /** Starts on stored data only: those of the user whose tables were named last, unless somebody else is there. */
   @operation('requestId')
   loginSipOnly(requestId?: string): void {
     const { lastLogin, tables } = this.#connection;
     const restore = (owner: Who) => {
-      lastLogin.take(owner);
+      if (!lastLogin.is(owner) && this.#isAnybodySignedIn()) {
+        this.#connection.noteComment(LOGGED_IN);
+        return;
+      }
+      if (lastLogin.take(owner)) this.#sessionServer.endOldPipe();
       // Whoever was here meanwhile may have had none.
       tables.nameAgain();
       this.root.participantManager.restoreLocalParticipant(requestId);
@@ -314,6 +317,12 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
       this.root.startedManager('localSipManager')?.loadDeviceManagementFromLocalStorage();
     };
     tables.findOwner(this.#connection.whileCurrent(continued(this, restore)));
+  }
+
+  /** Somebody who is being signed in counts too, but nobody whom no server has heard of. */
+  #isAnybodySignedIn(): boolean {
+    if (this.#connection.logout.wasAsked) return false;
+    return (this.#webServices.isInUse && !this.isSurvivabilityMode) || this.#sessionServer.isInUse;
   }
 
   /** The login name that the user's stored rows bear, also after a start without a server. */
@@ -340,9 +349,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   /** False when the host has begun something else as it heard of the old pipe's end. */
   #beginLogin(): boolean {
     this.#dropPlans();
-    return this.#connection.isUndisturbed(() => {
-      if (!wasConnected(this.zukConnectionState)) this.#sessionServer.endOldPipe();
-    });
+    return this.#connection.isUndisturbed(() => this.#sessionServer.endOldPipe());
   }
 
   /** Nothing that was planned or asked for an earlier login goes on. */

@@ -22,11 +22,15 @@ export class LastLogin {
     this.#library = library;
   }
 
+  is({ server = '', username = '', kerberosName = '' }: Who): boolean {
+    if (!this.#library.zukProtocol.isSameServer(server, this.#server)) return false;
+    return username ? this.#names.has(lower(username)) : !!kerberosName && lower(kerberosName) === this.#kerberosName;
+  }
+
   /** To be called once a login has been accepted, before anything is asked for it. True when it may bring somebody else. */
-  take({ server = '', username = '', kerberosName = '' }: Who): boolean {
-    const isSame =
-      this.#library.zukProtocol.isSameServer(server, this.#server) &&
-      (username ? this.#names.has(lower(username)) : !!kerberosName && lower(kerberosName) === this.#kerberosName);
+  take(who: Who): boolean {
+    const { server = '', username, kerberosName } = who;
+    const isSame = this.is(who);
     if (!isSame) {
       this.#names.clear();
       this.#kerberosName = '';

@@ -41,6 +41,11 @@ export class SessionChannel {
     return this.#connection.qad.state === 'loggedin' && !this.#isRefused && !this.#isSigningIn;
   }
 
+  /** A sign-in under way counts too. */
+  get isInUse(): boolean {
+    return this.#isSigningIn || isLive(this.#connection.qad.state);
+  }
+
   subscribe(): void {
     const { manager, library } = this.#connection;
     const { loginManager, jebEvents } = library;
@@ -111,15 +116,15 @@ export class SessionChannel {
 
   /** Opens the pipe again, for the user who is signed in now and for nobody before him. */
   resume(): void {
-    const { zuk, qad, mode, logout, library } = this.#connection;
+    const { zuk, mode, logout, library } = this.#connection;
     if (!mode.qad || logout.wasAsked) return;
-    if (this.#isSigningIn || isLive(qad.state)) library.server.restoreAndRepairEventPipe();
+    if (this.isInUse) library.server.restoreAndRepairEventPipe();
     else if (zuk.state === 'loggedin') this.loginToQad();
   }
 
   /** Signs out, of a sign-in under way too: it would succeed after the logout. */
   logoutIfLive(): void {
-    if (this.#isSigningIn || isLive(this.#connection.qad.state)) this.logout();
+    if (this.isInUse) this.logout();
     else this.suspend();
   }
 
@@ -136,12 +141,11 @@ export class SessionChannel {
 
   /** Ends the pipe of whoever was signed in, before somebody else signs in. */
   endOldPipe(): void {
-    const { qad } = this.#connection;
-    const wasInUse = this.#isSigningIn || this.#isSigningOut || isLive(qad.state);
+    const wasInUse = this.isInUse || this.#isSigningOut;
     this.#isSigningIn = false;
     // The layer beneath restores by itself what the server has ended.
     this.suspend();
-    if (wasInUse) qad.begin('loggedout');
+    if (wasInUse) this.#connection.qad.begin('loggedout');
   }
 
   /** A single sign-on has a session from the start, and a guest has none. */
