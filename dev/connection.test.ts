@@ -249,6 +249,17 @@ test.each([
   expect(news().at(-1)).toBe('Disconnect LOGOUT logout');
 });
 
+test('a password that the session server repeats stays out of the log', async () => {
+  await start('&qadOnly=1');
+  company.people.hire('al', { password: 'Tulip7' });
+  await logIn('al', 'Tulip7');
+  company.session.push('LoginFailed', 'Tulip7 is old', 3);
+  await seconds(1);
+  expect(news().at(-1)).toBe('ConnectError QAD 3');
+  expect(host.log.join()).toContain('XXXXXX is old');
+  expect(host.log.join()).not.toContain('Tulip7');
+});
+
 test('each channel can be switched off and on again, but brings nobody back who has logged out', async () => {
   const { connectManager } = root;
   await logIn();

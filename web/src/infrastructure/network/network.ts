@@ -3,7 +3,7 @@ import { digits, MONTHS } from '../dates';
 import type { CDebug } from '../debug';
 import { logger } from '../logging';
 import { guard } from '../operation';
-import { keepSecret } from '../secrets';
+import { keepPassword, keepSecret } from '../secrets';
 import type { PipeMessages } from '../server/messages';
 import { timerObj } from '../timers';
 import { Undertaking } from '../undertaking';
@@ -257,6 +257,7 @@ export class CNetwork {
 
   logIn(...args: SignInArguments): void {
     const [username, password, , confParams, , callerInformations] = args;
+    keepPassword(password);
     this.#log(`CNetwork::logIn() called from ${callerInformations?.calledFrom}`);
     this.#stop();
     // What an older session still had to say would be taken for the new one's.
