@@ -9,7 +9,7 @@ export interface ServiceError {
 }
 
 /** The connection has broken, or somebody has cancelled what was asked. */
-export function isCutShort({ resultCode }: ServiceError): boolean {
+export function isCutShort({ resultCode = '' }: Partial<ServiceError>): boolean {
   return ['CANCELED', 'UNSENT', 'error'].includes(resultCode);
 }
 

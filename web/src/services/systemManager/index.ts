@@ -4,6 +4,7 @@ import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { messageOf, operation } from '../../infrastructure/operation';
+import { isCutShort, type ServiceError } from '../../infrastructure/outcome';
 import type { DialingRule } from '../../infrastructure/records/dialingRule';
 import type { CQORSettings, LocalUserSettings } from '../../infrastructure/server';
 import { browserInfos } from '../../infrastructure/webEngine';
@@ -282,12 +283,15 @@ export class CSystemManager extends CManager<typeof EVENTS> {
 
   readonly #onServers = this.handler(
     'onServers',
-    (answer: { servers?: CollaborationServer[]; resultCode?: string; comment?: string }, requestId?: string) => {
+    (answer: { servers?: CollaborationServer[] } & Partial<ServiceError>, requestId?: string) => {
       logger.info(this.logCategory, `servers : ${JSON.stringify(answer)} ${requestId}`);
       const { servers, resultCode, comment } = answer;
       if (!servers) {
         const error = Object.assign(CStartUpError.getNewInstance(), { resultCode, comment });
-        this.report(error, { label: 'SERVERS_GET_FAILED', requestId });
+        const details = { label: 'SERVERS_GET_FAILED', requestId } as const;
+        // The next connection asks again.
+        if (isCutShort(answer)) this.note(error, details);
+        else this.report(error, details);
         return;
       }
       const collaboration = servers.filter(({ type }) => type === 'EXT_COLLABORATION').at(-1);
