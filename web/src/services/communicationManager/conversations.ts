@@ -113,9 +113,10 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
       const comment = `An error occured during upload document process ! Reason is ${label}`;
       manager.report(CBADParameterError.getNewInstance(), { label, comment, callId: id });
     }
-    // Whoever has no messages yet comes into them, and sees the document.
+    // Whoever has no messages yet comes into them, and sees the document. The user may only just be opening them himself.
+    const isOpening = !!manager.getConversationContext(id)?.IMSessionCreatedEventToBeSent;
     const isToBeSeen = status === 'ready' || (type === 'attachment' && status !== 'error');
-    if (isToBeSeen && Object.keys(pendingIMMembers).length) bringIn(manager, id);
+    if (isToBeSeen && !isOpening && Object.keys(pendingIMMembers).length) bringIn(manager, id);
   }
 
   // The end

@@ -65,8 +65,23 @@ test('whoever opens a meeting again that he has closed too early is in it', asyn
     manager.closeIMSession(id);
     expect(manager.isClosing(id)).toBe(true);
     manager.openIMSessionMultipleUsers([BO], id, 'r2');
+    company.session.pushTo(
+      'al',
+      'AddDocument',
+      id,
+      'document',
+      's1',
+      'srv',
+      'd1',
+      'Plan.ppt',
+      3,
+      'ready',
+      '0',
+      'o.ppt',
+    );
   });
-  expect(heard).toContain('IMSessionCreated r2');
+  expect(heard).toEqual(expect.arrayContaining(['documentUpdated', 'IMSessionCreated r2']));
+  expect(heard.filter((event) => event.startsWith('Error'))).toEqual([]);
   expect(manager.getConversationContext(id)?.mediasStatus.im).toBe(true);
   const { session } = company;
   expect([session.count('open_conference_window'), session.count('display'), session.count('control_call')]).toEqual([

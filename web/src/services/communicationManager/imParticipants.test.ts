@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startAtComputer } from '../../../../dev/calling';
 import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import type { Leg } from '../../../../dev/server/conversations';
 import { Refusal } from '../../../../dev/server/webServices';
@@ -96,6 +97,22 @@ test('the exchange drops whoever a leader takes out of a call', async () => {
 
   company.web.soap('ZukTelephony', 'dropParticipant', () => new Refusal('ERROR_SERVICE', 'Busy'));
   expect(await takeOut(CY)).toEqual(['GLOBAL_ZUK_ERROR']);
+});
+
+test('where the computer holds a conference together the exchange complains without need', async () => {
+  const { manager, company, told } = await startAtComputer();
+  company.calls.act('al', 'makeCall', { deviceId: '5000', callee: '5001' });
+  await seconds(1);
+  company.calls.act('bo', 'answer');
+  await seconds(1);
+  const [callId = ''] = Object.keys(manager.conversationContexts);
+  const refuse = (comment: string) =>
+    company.web.soap('ZukTelephony', 'dropParticipant', () => new Refusal('ERROR_SERVICE', comment));
+  const takeOut = () => told(() => manager.removeParticipant(callId, BO, 'r'));
+  refuse('Busy');
+  expect((await takeOut()).at(-1)).toBe('ErrorOccurred r GLOBAL_ZUK_ERROR');
+  refuse('Invalid status from KVS : 22/ERROR - IncorrectParameter');
+  expect((await takeOut()).at(-1)).toContain('exchange dropParticipant');
 });
 
 test('in a conference on the bridge all that somebody has there goes at once', async () => {

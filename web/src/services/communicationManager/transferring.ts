@@ -4,6 +4,7 @@ import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import { askCallable, cleanSpeedDial } from './callableNumbers';
 import { failDialing } from './requests';
+import { bringIn } from './sending';
 import { softphoneOf } from './sessionRecords';
 import { hasSession, softphoneSession } from './sipLink';
 
@@ -82,7 +83,7 @@ export class Transferring extends ManagerPart<CCommunicationManager> {
     const transferred = () => {
       if (!hasMessages()) return;
       manager.later(BEFORE_MESSAGES, 'transferCall', () => {
-        if (hasMessages()) manager.sendIM({ sessionId: heldCallId, message: '', onlyOnline: true });
+        if (hasMessages()) bringIn(manager, heldCallId);
       });
     };
     const request = {
