@@ -1,7 +1,6 @@
 import { clear, keyedRecord } from '../../infrastructure/data';
 import type { CCoreLibrary } from '../../infrastructure/library';
-import type { Failure } from '../../infrastructure/operation';
-import { CManager, type ErrorDetails } from '../manager';
+import { CManager } from '../manager';
 import { PendingRequests } from '../pendingRequests';
 import type { CQOR } from '../qor';
 import type { CConversationContext } from './context';
@@ -91,12 +90,5 @@ export abstract class CommunicationState extends CManager<Events> {
 
   protected override describeEvent(event: string, [info]: readonly unknown[]): string {
     return eventLine(event, info);
-  }
-
-  /** An error that is about a communication says so. */
-  override operationFailed(failure: Failure, details?: ErrorDetails): void {
-    const { names, args } = failure.call;
-    const callId = args[names.indexOf('callId')] as string | undefined;
-    super.operationFailed(failure, { callId, ...details });
   }
 }

@@ -122,24 +122,30 @@ test('only leaders show and draw, in communications that there are', async () =>
 });
 
 test('whoever presents brings everybody into the messages', async () => {
-  const { al, change, legs, page, asked } = await startMeeting();
+  const { company, al, change, add, legs, page, asked } = await startMeeting();
   const { root, manager } = al;
+  await change(() => {
+    legs.al.state = 'GONE';
+  });
+  await add(CY, { type: 'audio' });
+  manager.startPresentation(page, 'r1');
+  await seconds(3);
+  expect(company.conversations.all.get('c1')?.legOf(AL, 'im')).toBeDefined();
+  expect(asked()).toContainEqual(expect.objectContaining({ message: '', recips: `${CY};${BO}` }));
+  expect(al.told()).toMatchObject([['presentationStarted', {}]]);
+
   const requests = { amIaLeader: () => true, openIMSessionMultipleUsers: vi.fn(), sendIM: vi.fn() };
   const { startedManager } = root;
   let communications: object | undefined = requests;
   const find = (slot: ManagerSlot) =>
     slot === 'communicationManager' ? communications : startedManager.call(root, slot);
   vi.spyOn(root, 'startedManager').mockImplementation(find as typeof startedManager);
-  manager.startPresentation(page, 'r1');
-  expect(requests.openIMSessionMultipleUsers).not.toHaveBeenCalled();
-  await change(() => {
-    legs.al.state = 'GONE';
-  });
+  // He is in them now, and whoever is missing is brought in once more.
   manager.startPresentation(page, 'r2');
-  expect(requests.openIMSessionMultipleUsers.mock.calls).toEqual([[[BO], 'c1', 'r2']]);
-  for (const requestId of ['r2', 'r3']) {
+  for (const requestId of ['r3', 'r4']) {
     root.communicationManager.dispatch('onComMg_IMSessionCreated', [{ callId: 'c1', requestId }]);
   }
+  expect(requests.openIMSessionMultipleUsers).not.toHaveBeenCalled();
   expect(requests.sendIM.mock.calls).toEqual([[{ sessionId: 'c1', message: '', onlyOnline: true }]]);
 
   // Some front ends have no communications.

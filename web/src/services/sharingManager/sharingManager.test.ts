@@ -4,7 +4,7 @@ import { Company } from '../../../../dev/server/company';
 import type { Leg } from '../../../../dev/server/conversations';
 import type { CSharingManager } from '.';
 
-const [AL, BO] = ['al@example.com', 'bo@example.com'] as const;
+const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'] as const;
 
 function partner({ root, events, host }: SignedIn) {
   return {
@@ -232,4 +232,17 @@ test("the user's other devices, full sessions, and calls that he has left", asyn
   // A leg that names no session.
   await add(BO, 'appshare');
   expect([al.told(), al.manager.sessionsMap.has('s3')]).toEqual([[], true]);
+});
+
+test('on the desktop whoever shares something brings everybody into the messages', async () => {
+  const managersToStart = ['nativeInterface', 'localSipManager', 'presentationManager', 'sharingManager'];
+  const { company, al, add, end, asked } = await startMeeting({ frontEnd: { zukAccess: 'ui_qt', managersToStart } });
+  await end('im', AL);
+  await add(CY, 'audio');
+  al.manager.openSession({ callId: 'c1' }, 's1');
+  await seconds(3);
+  expect(company.conversations.all.get('c1')?.legOf(AL, 'im')).toBeDefined();
+  const invitation = expect.objectContaining({ message: '', recips: `${CY};${BO}` });
+  expect(asked()).toContainEqual(['send_im', invitation]);
+  expect(al.told()).toMatchObject([['sessionOpened', { sessionId: 's1' }]]);
 });
