@@ -12,12 +12,16 @@ export interface Calling extends SignedIn {
   /** He calls, and the user answers: on his phone, or on the device that is named. */
   talkTo(login: string, deviceId?: string): Promise<string>;
   /**
-   * Runs a step and gives in short what it has brought, with the values in the order in which they were sent:
+   * What has been asked since the last look, in short, with the values in the order in which they were sent:
    *
    *     "softphone HoldCall sip1"          a command to the softphone
    *     "exchange hold desk1 call:3"       a request to the exchange
    *     "server drop leg-5"                a command of the session server for a call's legs, or for a conference
-   *     "dialingFailure r1 NO_NUMBER"      and "ErrorOccurred r1 HOLD_ACTION_FAILED": what the host hears of failures
+   */
+  asked(): string[];
+  /**
+   * Runs a step and gives what it has asked, and then what the host hears of failures: "dialingFailure r1 INVALID_NUMBER"
+   * or "ErrorOccurred r1 HOLD_ACTION_FAILED".
    */
   told(step: () => void, duration?: number): Promise<string[]>;
 }
@@ -38,9 +42,16 @@ export async function startCalling(options: StartOptions = {}): Promise<Calling>
     if (!callId) throw new Error(`${caller} hasn't called`);
     return callId;
   };
+  let seen = company.requests.length;
+  const asked = () => {
+    const requests = company.requests.slice(seen).flatMap(inShort);
+    seen = company.requests.length;
+    return [...softphone.commands().map((command) => `softphone ${command.join(' ')}`), ...requests];
+  };
   return {
     ...phone,
     manager,
+    asked,
     callFrom,
     async talkTo(caller, deviceId) {
       const callId = await callFrom(caller);
@@ -51,13 +62,11 @@ export async function startCalling(options: StartOptions = {}): Promise<Calling>
     },
     async told(step, duration = 1) {
       events();
-      softphone.commands();
-      const before = company.requests.length;
+      asked();
       step();
       await seconds(duration);
       return [
-        ...softphone.commands().map((command) => `softphone ${command.join(' ')}`),
-        ...company.requests.slice(before).flatMap(inShort),
+        ...asked(),
         ...events().flatMap(([name, info]) => {
           const { requestId, cause, labelKey } = info as Readonly<Record<string, string>>;
           const isFailure = name === 'onComMg_dialingFailure' || name === 'onComMg_ErrorOccurred';

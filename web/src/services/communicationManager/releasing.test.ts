@@ -1,50 +1,27 @@
 import { expect, test, vi } from 'vitest';
+import { startCalling } from '../../../../dev/calling';
 import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { place, pyxCompany } from '../../../../dev/routing';
 import { Company } from '../../../../dev/server/company';
 import type { Conversation } from '../../../../dev/server/conversations';
 import { Refusal } from '../../../../dev/server/webServices';
-import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
 import type { CCommunicationManager } from '.';
 
 /** "bo" calls "al", who answers on his phone: in the softphone's session "sip1". */
 async function startTalking(company = new Company()) {
-  const phone = await startWithSoftphone('communicationManager', { company });
-  const { softphone, root } = phone;
-  const manager = root.communicationManager as CCommunicationManager;
-  plugIn(softphone, company, 'al');
-  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
-  await seconds(1);
-  company.calls.act('al', 'answer');
-  await seconds(1);
-  const [context] = Object.values(manager.conversationContexts);
-  if (!context) throw new Error('Nobody has called');
-  context.SIPSessionId = 'sip1';
-  const trace: string[] = [];
-  const obey = softphone.onCommand;
-  softphone.onCommand = (command, ...args) => {
-    trace.push(`softphone ${command} ${args}`);
-    obey(command, ...args);
-  };
-  const { handle } = company;
-  company.handle = (request, reply) => {
-    const [, operation, callRef] = /<(\w+)Request .*<callRef>(.*)<\/callRef>/.exec(request.body) ?? [];
-    if (operation) trace.push(`exchange ${operation} ${callRef}`);
-    const form = new URLSearchParams(request.body);
-    if (form.get('action') === 'control_call') trace.push(`legs ${form.get('request')} ${form.get('leglist')}`);
-    handle.call(company, request, reply);
-  };
-  phone.events();
+  const phone = await startCalling({ company });
+  const { manager, talkTo, asked, events } = phone;
+  const callId = await talkTo('bo');
+  const leg = manager.myAudio(callId);
+  asked();
+  events();
   return {
     ...phone,
-    manager,
-    context,
-    callId: context.id,
-    conversation: () => company.conversations.all.get(context.id) as Conversation,
-    legId: context.conversation?.call.getMyId('audio')?.id,
-    callRef: manager.getMyWuzAudioCallRef(context.id),
-    /** What has been asked since the last look. */
-    asked: () => trace.splice(0),
+    callId,
+    context: manager.needConversationContext(callId),
+    conversation: () => company.conversations.all.get(callId) as Conversation,
+    legId: leg?.id,
+    callRef: leg?.wuz_call_ref,
   };
 }
 
@@ -53,7 +30,7 @@ test('a call on the phone ends on every road that carries it', async () => {
   expect(manager.releaseCall(callId, 'sip1')).toBe(false);
   expect([context.SIPSessionId, context.hangUpUsingTamsa]).toEqual([undefined, 'hangUpShouldBeDone']);
   await seconds(1);
-  expect(asked()).toEqual(['softphone HangupCall sip1', `exchange dropMe ${callRef}`, `legs drop ${legId}`]);
+  expect(asked()).toEqual(['softphone HangupCall sip1', `exchange dropMe ${callRef}`, `server drop ${legId}`]);
   expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
   // What comes after the end is no error for the host.
   expect(events().filter(([name]) => name === 'onComMg_ErrorOccurred')).toEqual([]);
@@ -109,7 +86,7 @@ test('messages that nobody has used close with the call', async () => {
   expect(manager.releaseCall(callId)).toBe(true);
   asked();
   await seconds(1);
-  expect(asked().filter((text) => text === `legs drop ${leg}`)).toHaveLength(1);
+  expect(asked().filter((text) => text === `server drop ${leg}`)).toHaveLength(1);
 });
 
 test('at a desk phone of its own kind a call is known by the reference of the exchange', async () => {

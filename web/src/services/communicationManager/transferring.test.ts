@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startAtComputer, startCalling } from '../../../../dev/calling';
 import { place, pyxCompany } from '../../../../dev/routing';
 import { Refusal } from '../../../../dev/server/webServices';
-import type { CCommunicationManager } from '.';
+import type { RemoteParty } from './placingParties';
 
 /** "bo" is on hold, and the user speaks with "cy". */
 async function startPair(given?: Parameters<typeof startCalling>[0], deviceId?: string) {
@@ -44,9 +44,8 @@ test('the exchange transfers what the softphone does not carry, or not alone', a
 });
 
 const BO = 'bo@example.com';
-type Destination = NonNullable<Parameters<CCommunicationManager['blindTransfer']>[0]['transferTo']>;
-const numbered = (numberToCall?: string): Destination => ({ target: 'NUMBER_TO_CALL', numberToCall });
-const party = (participant?: Destination['participant']): Destination => ({ target: 'PART_MAIN_PHONE', participant });
+const numbered = (numberToCall?: string): RemoteParty => ({ target: 'NUMBER_TO_CALL', numberToCall });
+const party = (participant?: RemoteParty['participant']): RemoteParty => ({ target: 'PART_MAIN_PHONE', participant });
 
 test('a call is handed on to a number', async () => {
   const { manager, talkTo, told, company, root } = await startCalling();
@@ -59,8 +58,8 @@ test('a call is handed on to a number', async () => {
   const callId = await talkTo('cy');
   const callRef = manager.getMyWuzAudioCallRef(callId);
   company.web.soap('ZukTelephony', 'blindTransfer', {});
-  const to = (transferTo?: Destination) => told(() => manager.blindTransfer({ callId, transferTo }, 'r'));
-  const numbers: [Destination | undefined, string][] = [
+  const to = (transferTo?: RemoteParty) => told(() => manager.blindTransfer({ callId, transferTo }, 'r'));
+  const numbers: [RemoteParty | undefined, string][] = [
     [numbered('5001'), '5001'],
     [numbered('+49 30 1234567'), '00049301234567'],
     [party({ userid: BO, phoneNumber: '7' }), '5001'],
@@ -69,7 +68,7 @@ test('a call is handed on to a number', async () => {
   for (const [destination, number] of numbers) {
     expect(await to(destination)).toEqual([`exchange blindTransfer ${callRef} ${number}`]);
   }
-  const failures: [Destination | undefined, string][] = [
+  const failures: [RemoteParty | undefined, string][] = [
     [{}, 'CALLEE_NUMBER_NOT_DEFINED'],
     [numbered(), 'CALLEE_NUMBER_NOT_DEFINED'],
     [numbered('5990'), 'TARGET_NUMBER_IS_BRIDGE_NUMBER'],

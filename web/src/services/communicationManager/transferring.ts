@@ -3,6 +3,7 @@ import type { ServiceError } from '../../infrastructure/outcome';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import { askCallable, cleanSpeedDial } from './callableNumbers';
+import type { RemoteParty } from './placingParties';
 import { failDialing } from './requests';
 import { bringIn } from './sending';
 import { softphoneOf } from './sessionRecords';
@@ -14,17 +15,10 @@ export interface CallPair {
   readonly heldCallId?: string;
 }
 
-/** To whom a call is handed on. */
-interface Destination {
-  readonly target?: 'NUMBER_TO_CALL' | 'PART_MAIN_PHONE';
-  readonly numberToCall?: string;
-  readonly participant?: { readonly userid?: string; readonly phoneNumber?: string };
-}
-
 interface HandedOn {
   readonly callId?: string;
   readonly sipSessionId?: string;
-  readonly transferTo?: Destination;
+  readonly transferTo?: RemoteParty;
   /** The exchange knows what they mean. */
   readonly anonymous?: boolean;
   readonly bypass?: boolean;
@@ -141,7 +135,7 @@ export class Transferring extends ManagerPart<CCommunicationManager> {
   }
 
   /** A participant's number, and whether it is one as people write it. */
-  #phoneOf({ participant = {} }: Destination): { phoneNumber: string; isWritten: boolean } {
+  #phoneOf({ participant = {} }: RemoteParty): { phoneNumber: string; isWritten: boolean } {
     const { manager } = this;
     const { userid, phoneNumber: given } = participant;
     if (!userid && !given) failDialing(manager, 'CALLEE_NUMBER_NOT_DEFINED');
