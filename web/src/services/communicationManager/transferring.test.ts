@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startAtComputer, startCalling } from '../../../../dev/calling';
+import { startSignedIn } from '../../../../dev/middlewareTesting';
 import { place, pyxCompany } from '../../../../dev/routing';
 import { Refusal } from '../../../../dev/server/webServices';
 import type { RemoteParty } from './placingParties';
@@ -41,6 +42,20 @@ test('the exchange transfers what the softphone does not carry, or not alone', a
   expect(await told(() => manager.transferCall(again, 'r'))).toEqual([
     'dialingFailure r TRANSFER_WITH_CONFERENCE_FORBIDDEN',
   ]);
+});
+
+test('the messages of the held call go on with whoever has come into it', async () => {
+  const { manager, pair, told, company } = await startPair();
+  await startSignedIn('communicationManager', { company, login: 'bo' });
+  manager.needConversationContext(pair.heldCallId).mediasStatus.im = true;
+  company.web.soap('ZukTelephony', 'transfer', {});
+  const written = async (duration: number) => {
+    await told(() => {}, duration);
+    return company.session.commands.filter(({ action }) => action === 'send_im');
+  };
+  manager.transferCall(pair);
+  expect(await written(1.1)).toEqual([]);
+  expect(await written(0.3)).toMatchObject([{ fields: { callid: pair.heldCallId, message: '', recips: BO } }]);
 });
 
 const BO = 'bo@example.com';
