@@ -24,7 +24,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
   }
 
   /** He wants it after all: the host hears of it again. A call that he has given up may still come, and rings then. */
-  reopen(callId: string): void {
+  reopen(callId: string | undefined): void {
     const { manager } = this;
     const context = manager.getConversationContext(callId);
     if (!this.endClosing(callId) || !context) return;

@@ -83,7 +83,7 @@ test('the server calls whom it is told at a number, as its rules want it', async
 });
 
 test('what is in the way is told', async () => {
-  const { manager, told, write, events, talkTo } = await startWriting(BO, CY);
+  const { manager, told, write, events, talkTo, company, root } = await startWriting(BO, CY);
   write('c2', BO, AL, BO);
   await seconds(1);
   const add = (callId?: string) => told(() => manager.addAudioMedia({ callId }, 'r1'));
@@ -100,6 +100,13 @@ test('what is in the way is told', async () => {
   const tooMany = 'NOT_ALLOWED_TO_ESCALADE_AUDIO_FROM_IM_FOR_MORE_THAN_2_PERSONS';
   expect(states).toEqual(['Dialing', tooMany, 'Idle']);
   expect(await told(() => {})).toEqual([]);
+
+  company.session.pushTo('al', 'SetFederatedServer', 'server_name=s', 'domain_name=x.org');
+  root.participantManager.createFavourite({ userid: 'fred@x.org', type: 'FEDERATED_USER' }, 'r2');
+  await seconds(3);
+  write('c3', AL, AL, 'fred@x.org');
+  await seconds(1);
+  expect(await add('c3')).toEqual(['ErrorOccurred r1 ACTION_FORBIDDEN_WITH_FEDERATED_USER']);
 
   const leg = manager.myAudio(await talkTo('cy'));
   Object.assign(leg ?? {}, { wuz_type: ' SERVICE' });

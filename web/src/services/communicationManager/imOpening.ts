@@ -3,9 +3,9 @@ import type { CConversation } from '../../infrastructure/conversation';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
-import { CMeetingDocument } from '../meetingDocument';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
+import { showDocuments } from './documents';
 import { showMembers } from './participantEvents';
 import { transportOf } from './parties';
 import { showRunning } from './presentations';
@@ -45,13 +45,11 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
       const comment = 'We are not connected to QAD ! => Impossible to open IM session !';
       manager.refuse('NO_QAD_CONNECTION', `openIMSessionMultipleUsers() : ${comment}`);
     }
-    // He may have closed it before it had begun, and wants it after all.
-    const wasClosing = manager.endClosing(callid);
+    manager.reopen(callid);
     const known = conversations.getConversation(callid);
     const conversation = known ?? conversations.add(callid);
     const { id } = conversation;
     const context = manager.needConversationContext(id);
-    if (wasClosing) context.event_onComMg_newCommunication_AlreadySent = false;
     manager.send_onComMg_IMSessionCreated(id, requestId);
     if (known) this.#show(context, known);
     for (const address of participantsUserId) this.#invite(context, conversation, address);
@@ -64,14 +62,10 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
 
   /** The server doesn't repeat what it has told already. */
   #show(context: CConversationContext, conversation: CConversation): void {
-    const { id, manager } = context;
-    const { root, me } = manager;
+    const { manager } = context;
     showMembers(context, conversation);
-    if (!me.owns({ userid: conversation.call.owner })) return;
-    for (const shown of Object.values(conversation.documents.docs)) {
-      const document = new CMeetingDocument(shown, root).serializeMeetingDocument();
-      manager.announce('onComMg_documentUpdated', [{ callId: id, document }]);
-    }
+    if (!manager.me.owns({ userid: conversation.call.owner })) return;
+    showDocuments(manager, conversation);
     showRunning(context);
   }
 
