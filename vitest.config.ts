@@ -5,6 +5,8 @@ export default defineConfig({
   esbuild: { target: 'es2022', keepNames: true },
   test: {
     include: ['web/src/**/*.test.ts', 'dev/**/*.test.ts'],
+    globalSetup: 'dev/fresh.build.ts',
     testTimeout: 20_000,
+    hookTimeout: 60_000,
   },
 });

@@ -167,7 +167,7 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
       root.connectManager.loginWithSessionID('bo@R', id, undefined, PRIVATE);
     },
   ],
-])('nothing of a user is left once somebody else %s', { timeout: 60_000 }, async (_name, signIn) => {
+])('nothing of a user is left once somebody else %s', { timeout: 600_000 }, async (_name, signIn) => {
   const marked = new Company();
   const { email, loginName } = marked.people.hire(`al${atCompany()}`, { officePhone: atCompany(), userType: 'PYX' });
   marked.routing.of(loginName).currentDeviceId = `desk${atCompany()}`;

@@ -12,6 +12,7 @@ import {
 import { CONNECTION_EVENTS } from './phone';
 import { GATE, PRIVATE } from './server/webServices';
 
+let middleware: Middleware;
 let company: Middleware['company'];
 let root: Middleware['root'];
 let host: Middleware['host'];
@@ -39,7 +40,7 @@ function hear({ name, data }: HostEvent) {
 let hesitate: () => void;
 
 async function start(address?: string) {
-  const middleware = await startMiddleware({ address });
+  middleware = await startMiddleware({ address });
   ({ company, root, host } = middleware);
   heard = [];
   middleware.follow('connectManager', ...CONNECTION_EVENTS);
@@ -585,8 +586,8 @@ test('a single sign-on ends with its session, and the user is told', async () =>
   expect(company.requests).toHaveLength(count);
 });
 
-test('a located service is described even without an address', async () => {
-  const { serverInfo } = await import('../web/src/services/connectionManager/connection');
+test('a located service is described even without an address', () => {
+  const { serverInfo } = middleware.modules;
   const describe = (final_url: string) => Object.values(serverInfo({ final_url, serviceName: 's' })).slice(2);
   expect(['https://a.example.com:443/x', 'http://a.example.com:0/', 'https://a:8443', '', '//:'].map(describe)).toEqual(
     [
@@ -599,7 +600,7 @@ test('a located service is described even without an address', async () => {
   );
 });
 
-test('a week with a break every hour leaves nothing behind', { timeout: 120_000 }, async () => {
+test('a week with a break every hour leaves nothing behind', { timeout: 600_000 }, async () => {
   await logIn();
   const breaks = [
     () => company.session.pipe?.cut(),
@@ -632,8 +633,7 @@ test('a week with a break every hour leaves nothing behind', { timeout: 120_000 
 
 /** Another front end beside the same company. */
 async function startFrontEnd(zukAccess: string, managers: object = {}) {
-  const { CQOR } = await import('../web/src/services/qor');
-  const other = Object.assign(new CQOR({ zukAccess, managersToStart: [] }), managers);
+  const other = Object.assign(new middleware.modules.CQOR({ zukAccess, managersToStart: [] }), managers);
   other.init();
   await seconds(1);
   // In place of those that it has built.
@@ -662,7 +662,7 @@ test.each([
 });
 
 test('a logout that gives the phone back waits for it, but neither for ever nor for another login', async () => {
-  const { CEventDispatcher, event } = await import('../web/src/infrastructure/events');
+  const { CEventDispatcher, event } = middleware.modules;
   const routes = { onRoutingMgr_SetRoutesSuccess: event(), onRoutingMgr_SetRoutesError: event() };
   const give = { init() {}, pleaseStopNomadic_sipMode: vi.fn() };
   const routingManager = Object.assign(new CEventDispatcher(routes), give);

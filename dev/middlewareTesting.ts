@@ -2,9 +2,10 @@ import { onTestFinished, vi } from 'vitest';
 import type { ManagerSlot } from '../web/src/services/managers';
 import type { StartParameters } from '../web/src/services/qor';
 import type { CIDroidMain } from '../web/src/ui_android/start';
+import { freshModules, type Modules } from './fresh';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
-import type { RecordingHost } from './testing';
+import { RecordingHost } from './testing';
 
 export interface HostEvent {
   readonly id: number;
@@ -18,6 +19,8 @@ export interface Middleware {
   readonly company: Company;
   readonly host: RecordingHost;
   readonly root: Root;
+  /** Its own modules: what a test imports by itself belongs to no phone. */
+  readonly modules: Modules;
   /** Lets the host follow events, named by the path of their object. */
   follow(path: string, ...events: string[]): void;
   /** Runs the step for each event as the host hears it. */
@@ -48,14 +51,13 @@ export async function startMiddleware(options: StartOptions = {}): Promise<Middl
     vi.useFakeTimers({ now: MONDAY });
     onTestFinished(() => void vi.useRealTimers());
   }
-  vi.resetModules();
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  const { startPlatform } = await import('./testing');
-  const { start } = await import('../web/src/ui_android/start');
+  const modules = freshModules();
   const company = options.company ?? new Company();
   const { login = 'al' } = options;
   const address = `file:///index.html?consoleLogger=false&qor_user=${login}${options.address ?? ''}`;
-  const { host } = startPlatform({ http: company.client(), address, host: options.host, folder: options.folder });
+  const { host = new RecordingHost(), folder } = options;
+  modules.usePlatform(modules.nodePlatform({ http: company.client(), address, host, folder }));
   const steps: ((event: HostEvent) => void)[] = [];
   const { notify } = host;
   vi.spyOn(host, 'notify').mockImplementation((action, payload) => {
@@ -64,21 +66,20 @@ export async function startMiddleware(options: StartOptions = {}): Promise<Middl
     const { id, name, data } = payload as { id: number; name: string; data: string };
     for (const step of steps) step({ id, name, data: JSON.parse(data) });
   });
-  const root = options.frontEnd ? await startFrontEnd(options.frontEnd) : start().qor;
+  const root = options.frontEnd ? await startFrontEnd(modules, options.frontEnd) : modules.start().qor;
   await seconds(0);
   const gap = () => host.lookup('QORGap') as { subscribe(path: string, event: string): boolean };
   return {
     company,
     host,
     root,
+    modules,
     follow: (path, ...events) => events.forEach((event) => void gap().subscribe(path, event)),
     onEvent: (step) => steps.push(step),
   };
 }
 
-async function startFrontEnd(parameters: StartParameters): Promise<Root> {
-  const { CQOR } = await import('../web/src/services/qor');
-  const { CDispatcherGap } = await import('../web/src/ui_android/dispatcherGap');
+async function startFrontEnd({ CQOR, CDispatcherGap }: Modules, parameters: StartParameters): Promise<Root> {
   const root = new CQOR(parameters);
   new CDispatcherGap({}, root, 'QORGap');
   root.init();

@@ -1,6 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import type { CQOR } from '../web/src/services/qor';
 import { acceptServers, logIn, seconds, startMiddleware } from './middlewareTesting';
 import { Company, PRIVATE } from './server/company';
 import { RecordingHost } from './testing';
@@ -82,9 +81,8 @@ test('a host can play a message of the server', async () => {
 });
 
 test('managers are built as the start list says, and initialised in an order of their own', async () => {
-  await startMiddleware();
-  const { CQOR } = await import('../web/src/services/qor');
-  const { MockManager } = await import('../web/src/services/mockManager');
+  const { modules } = await startMiddleware();
+  const { CQOR, MockManager } = modules;
   const steps: string[] = [];
   const note = (step: string) => steps.push(step);
   vi.spyOn(MockManager.prototype, 'init').mockImplementation(() => void note('init mock'));
@@ -157,10 +155,9 @@ test.each([
   ['ui_qort', ['supervisionManager'], false, 1],
   ['ui_test_web', ['supervisionManager'], false, 1],
 ])('on %s the start list %j is ready: %s', async (zukAccess, managersToStart, isReady, failures) => {
-  const { host } = await startMiddleware();
-  const { CQOR } = await import('../web/src/services/qor');
+  const { host, modules } = await startMiddleware();
   host.notices.length = 0;
-  const root: CQOR = new CQOR({ zukAccess, managersToStart });
+  const root = new modules.CQOR({ zukAccess, managersToStart });
   const onReady = vi.fn();
   root.subscribe(null, 'onQOR_MiddlewareReady', onReady);
   root.init();

@@ -1,0 +1,22 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { resolve } from 'node:path';
+import { Script } from 'node:vm';
+import { SCRIPT } from './fresh.build';
+
+export type Modules = typeof import('./fresh.modules');
+
+type Run = (exports: object, module: { exports: Modules }, require: NodeJS.Require) => void;
+
+let run: Run | undefined;
+
+/** The middleware's modules as a new process has them: nothing is shared with the test or with another phone. */
+export function freshModules(): Modules {
+  const filename = resolve(SCRIPT);
+  run ??= new Script(`(function (exports, module, require) {${readFileSync(filename, 'utf8')}\n})`, {
+    filename,
+  }).runInThisContext() as Run;
+  const module = { exports: {} as Modules };
+  run(module.exports, module, createRequire(filename));
+  return module.exports;
+}
