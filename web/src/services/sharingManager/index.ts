@@ -2,6 +2,7 @@ import { currentCall } from '../../infrastructure/calls';
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import { maskData } from '../../infrastructure/secrets';
 import { randomIntFromInterval } from '../../infrastructure/utils';
 import type { Disconnect } from '../connectionEvents';
 import type { ErrorPayload } from '../errorsHandler';
@@ -28,6 +29,15 @@ const EVENTS = {
   onSharingMgr_sessionClosed: event<[SessionEvent & { cause?: 'MAX_VIEWER_REACHED' }]>(),
   onSharingMgr_sessionOpened: event<[SessionEvent & { mediaUrl: string }]>(),
   onSharingMgr_ErrorOccurred: event<[ErrorPayload]>(),
+};
+
+/** How the log begins to tell of a call. What other managers ask is told by their question's name. */
+const CALLS: Readonly<Record<string, string>> = {
+  openSession: 'CSharingManager_API::openSession() ',
+  publish: 'CSharingManager_API::publish() : ',
+  startViewing: 'CSharingManager_API::startViewing() : ',
+  isThereAPublishingIntoThisCommunication:
+    'CSharingManager::isThereAPublishingIntoThisCommunication() is called for callId= : ',
 };
 
 const parts = (manager: CSharingManager) =>
@@ -71,11 +81,19 @@ export class CSharingManager extends withParts(CManager<typeof EVENTS>, parts) {
     this.appshareEventJustReceive = false;
   }
 
-  /** What the user shares, on whatever device, or what the others share: everywhere, or in one communication. */
-  sessionsOf(whose: 'own' | 'others', callId?: string): CSharingSession[] {
-    return [...this.sessionsMap.values()].filter(
-      (session) => this.isOwn(session) === (whose === 'own') && (!callId || session.callId === callId),
-    );
+  override logCall(): void {
+    const { name = '', names = [], args = [] } = currentCall() ?? {};
+    const [asked, requestId] = Array.from(args);
+    logger.info(this.logCategory, () => {
+      const intro = CALLS[name] ?? `CSharingManager::${name}() is called with parameters : `;
+      const what = typeof asked === 'string' ? asked : JSON.stringify(maskData(asked, true));
+      return intro + what + (names.includes('requestId') ? ` - requestId=${requestId}` : '');
+    });
+  }
+
+  /** What the user shares, on whatever device, or what the others share. */
+  sessionsOf(whose: 'own' | 'others'): CSharingSession[] {
+    return [...this.sessionsMap.values()].filter((session) => this.isOwn(session) === (whose === 'own'));
   }
 
   isOwn({ publisher }: CSharingSession): boolean {

@@ -17,7 +17,7 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
   stopSharingIfIAmIAPublisherInThisCommunication({ callId }: InCall): void {
     const { manager } = this;
     manager.logCall();
-    for (const { sharingSessionId } of manager.sessionsOf('own', callId)) {
+    for (const { sharingSessionId } of this.#sessionsIn(callId, 'own')) {
       logger.info(
         this.logCategory,
         'CSharingManager::stopSharingIfIAmIAPublisherInThisCommunication() : I am the publisher of sharing session in this communication : we must stop this sharing session !',
@@ -31,7 +31,7 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
   stopViewingIfIAmIAViewerInThisCommunication({ callId }: InCall): string | -1 {
     const { manager } = this;
     manager.logCall();
-    for (const session of manager.sessionsOf('others', callId)) {
+    for (const session of this.#sessionsIn(callId, 'others')) {
       const leg = this.#viewerLeg(session);
       if (!leg) continue;
       logger.info(
@@ -47,6 +47,7 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
   /** Whether this device views what a leg of the user's views. */
   @operation({ names: ['myViewerLeg'], answer: false })
   checkIfViewerLegActiveOnLocalDevice(myViewerLeg: CCallLeg): boolean {
+    this.manager.logCall();
     const session = this.#foreign(myViewerLeg.fmtp);
     return !!session && !!this.#viewerLeg(session);
   }
@@ -69,8 +70,12 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
       legs.some(
         (leg) => leg.type === 'appshare' && codeOf(leg) === LegCode.connected && isSameId(leg.userid, publisher),
       );
-    const session = manager.sessionsOf('others', callId).find(isReady);
+    const session = this.#sessionsIn(callId, 'others').find(isReady);
     if (session) manager.offer(callId, session);
+  }
+
+  #sessionsIn(callId: string, whose: 'own' | 'others'): CSharingSession[] {
+    return this.manager.sessionsOf(whose).filter((session) => session.callId === callId);
   }
 
   #foreign(sessionId: string | undefined): CSharingSession | undefined {

@@ -46,11 +46,12 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
     if (sharesInMessages && !(isPresenting && hasMessages(conversation))) this.#openMessages(conversation);
     const session = new CSharingSession(requestId, legRequestId());
     manager.pendingSession = session;
-    this.#send('start_app_sharing_session', {
-      callID: callId,
-      appSessionID: session.sharingSessionId,
-      requestLegID: session.legRequestId,
-    });
+    const { sharingSessionId: appSessionID, legRequestId: requestLegID } = session;
+    logger.info(
+      this.logCategory,
+      `CSharingManager::openSession() Ask to Korvane to start publisher sharing session with sessionId=${appSessionID} and requestLegID=${requestLegID}`,
+    );
+    this.#send('start_app_sharing_session', { callID: callId, appSessionID, requestLegID });
   }
 
   /** Says what this device shares: an application, or "DESKTOP". */
@@ -81,7 +82,7 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
     if (!hasMessages(conversation)) manager.wanted('communicationManager')?.joinIMSession(callId);
     session.legRequestId = legRequestId();
     session.legId = undefined;
-    this.#send('join_app_sharing_session', {
+    const fields = {
       display: 'minimal',
       x: '0',
       callID: callId,
@@ -89,7 +90,12 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
       appSessionID: sessionId,
       appHostID: session.host,
       appSessionOwnerID: session.publisher,
-    });
+    };
+    logger.info(
+      this.logCategory,
+      `CSharingManager::startViewing() :: join_app_sharing_session is now request with params = ${JSON.stringify(fields)}`,
+    );
+    this.#send('join_app_sharing_session', fields);
   }
 
   #needSessionServer(callId: string): void {

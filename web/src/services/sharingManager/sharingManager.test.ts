@@ -109,6 +109,7 @@ test('somebody shares an application, and the others view it', async () => {
   expect([al.told(), bo.told(), isViewing(bo)]).toEqual([[], [['viewerLegClosed', session]], [false, false, -1]]);
 
   al.manager.stopSharingIfIAmIAPublisherInThisCommunication({ callId: 'c1' });
+  al.manager.stopSharingIfIAmIAPublisherInThisCommunication({ callId: '' });
   bo.manager.stopSharingIfIAmIAPublisherInThisCommunication({ callId: 'c1' });
   expect([al.ordered(), bo.ordered()]).toEqual([[['stopSharing', session]], []]);
   await end('appshare', AL);
