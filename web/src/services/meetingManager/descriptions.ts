@@ -157,7 +157,11 @@ export class Descriptions extends ManagerPart<CMeetingManager> {
     const start = dateOf(recurrence.start) ?? meetingStart;
     const latest = new Date(start.getTime() + manager.root.systemManager.conferenceLimit('recurring') * 1000);
     const end = dateOf(recurrence.end) ?? (meetingEnd > latest ? latest : meetingEnd);
-    const rule = new CRecurrence({ ...recurrence, daylist: daysOf(recurrence), start, end });
+    const day = start.getDate();
+    // A monthly rule that doesn't say when goes by its first day.
+    const recur_date = recurrence.recur_date || day;
+    const week = recurrence.week || Math.ceil(day / 7);
+    const rule = new CRecurrence({ ...recurrence, recur_date, week, daylist: daysOf(recurrence), start, end });
     if (!numberOccurrences) return rule;
     const spacing = (SPACING[type] ?? DAY) * Math.max(interval, 1);
     rule.setNumOccurrences(numberOccurrences, numberOccurrences * spacing);

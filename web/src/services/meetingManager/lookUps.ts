@@ -29,9 +29,8 @@ export class LookUps extends ManagerPart<CMeetingManager> {
     const answered = (conference: CConference | undefined) => {
       if (!conference) this.#refuse('No conference found for given vanity !');
       const { id, owner, subject, type, time, video_mode, documents } = conference;
-      const live = { time: serialize(time), documents: serialize(documents) };
-      const meeting = { id, owner, subject, type, vanity: conference.vanity, video_mode, ...live };
-      manager.announce('onMeetingMgr_meetingInformationsLoaded', [meeting]);
+      const meeting = { id, owner, subject, type, vanity: conference.vanity, time: serialize(time), video_mode };
+      manager.announce('onMeetingMgr_meetingInformationsLoaded', [{ ...meeting, documents: serialize(documents) }]);
     };
     manager.library.conferences.getConf(vanity, continued(this, answered), { anonymous: true });
   }

@@ -178,6 +178,8 @@ test('a meeting takes no longer than the server allows', async () => {
     ),
     // MONDAY is the day before.
     await schedule({ start_utc, recurrence: { type: 'daily', numberOccurrences: 3 } }, 'scheduled'),
+    await schedule({ start_utc, recurrence: { type: 'monthly' } }, 'scheduled'),
+    await schedule({ start_utc, recurrence: { type: 'monthly_by_week' } }, 'scheduled'),
     await schedule({ start_utc, recurrence: { type: 'weekdays', numberOccurrences: 21 } }, 'scheduled'),
     await schedule({ start_utc, recurrence: { type: 'weekdays', numberOccurrences: 24 } }, 'scheduled'),
   ]).toEqual([
@@ -192,6 +194,8 @@ test('a meeting takes no longer than the server allows', async () => {
     refused('MAX_DURATION_EXCEEDED'),
     '720 W-2-MON',
     '48 D-1',
+    '720 M-1-3',
+    '720 N-1-1-MON',
     '672 W-1-MON-TUE-WED-THU-FRI',
     refused('OCCURRENCES_NUMBER_EXCEEDED'),
   ]);
