@@ -72,7 +72,8 @@ export function commands(manager: CPresentationManager) {
           'WRONG_DOCUMENT_ID',
           "Provided documentId reference doesn't refer to any document in this conversation.",
         );
-      if (page > pages)
+      // No page at all is none of them, either.
+      if (!(page <= pages))
         refuse('WRONG_PAGE_NUMBER', "You try to access to a page which doesn't exist in this document.");
       documents.changePage(documentId, page);
     }),
