@@ -56,8 +56,10 @@ test('colleagues meet, and show each other a document and a screen', async () =>
 
   // Whoever doesn't lead only looks on.
   const point = () => bo.presentations.takeLaser({ callId });
+  expect(await hear(() => al.presentations.takeLaser({ callId }))).toEqual(['', 'laserTake']);
   expect(await hear(point)).toEqual(['', 'ErrorOccurred']);
   await hear(() => conversation?.setPrivs({ userid: BO }, 'leader'));
+  expect(await hear(() => al.presentations.releaseLaser({ callId }))).toEqual(['', 'laserRelease']);
   expect(await hear(point)).toEqual(['laserTake', '']);
   const draw = () => bo.presentations.annotatePage({ ...page, data: '22,{id:1,type:"circle"},\n' });
   expect(await hear(draw)).toEqual(['annotationAdded', 'annotationAdded']);
@@ -73,9 +75,12 @@ test('colleagues meet, and show each other a document and a screen', async () =>
   expect(phones[1].host.calls.at(-1)).toMatchObject({ action: 'stopSharing', args: [{ callId, sessionId: 's1' }] });
   const end = () =>
     company.conversations.change(() => {
-      for (const leg of company.conversations.all.get(callId)?.of('appshare') ?? []) leg.state = 'GONE';
+      const legs = company.conversations.all.get(callId)?.legs ?? [];
+      for (const leg of legs) if (leg.type.startsWith('appshare')) leg.state = 'GONE';
     });
   expect(await hear(end)).toEqual(['sessionClosed laserRelease', 'sessionClosed']);
+  await hear(() => al.communications.closeIMSession(callId));
+  expect(al.meetings.library.conversations.getConversation(callId)).toBeUndefined();
   const gone = await hear(() => al.meetings.deleteMeeting({ callId }));
   expect(gone).toEqual(['meetingDeleted deleteMeetingDone', 'meetingDeleted']);
 });
