@@ -128,6 +128,12 @@ test('a call that the user has given up is ended when the exchange answers', asy
     { postConversationContexts: {} },
   ]);
 
+  // The host hasn't heard yet that the exchange has taken it on.
+  await told(() => manager.createAudioCall(CY, 'r1'), 0.3);
+  expect(company.calls.callsOf('cy')).toHaveLength(1);
+  await told(() => manager.releaseCall(undefined, undefined, 'r2', 'r1'));
+  expect([company.calls.callsOf('cy'), manager.postConversationContexts]).toEqual([[], {}]);
+
   // The host knows its reference, and the server hasn't told of it yet.
   company.web.soap('ZukTelephony', 'makeCall', { requestId: '', callRef: 'call:7' });
   await told(() => manager.createAudioCall(CY, 'r3'));

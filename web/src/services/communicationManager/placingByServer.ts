@@ -79,6 +79,7 @@ function placed(manager: CCommunicationManager, names: Names, dialingDevice: str
       giveUp(manager, callRef);
       return;
     }
+    manager.placedCall = { requestId, callRef };
     if (isNamedByReference(manager)) showAsPlaced(manager, callRef);
     const callId = successorOf(manager, callRef) ?? callOf(manager, callRef) ?? callRef;
     manager.announce('onComMg_3PccDialingInProgress', [{ requestId, dialingDevice, callId }]);

@@ -64,9 +64,11 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     } else if (requestIdUsedDuringCallCreation) {
       const created = requestIdUsedDuringCallCreation;
       manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, undefined, created);
-      // The softphone may just have begun it, and the host not heard of that yet.
+      // The softphone or the exchange may just have begun it, and the host not heard of that yet.
       const session = livingSessions(manager).find(({ createdBy }) => createdBy === created);
+      const { placedCall } = manager;
       if (session) endNewSession(manager, session.SIPSessionId);
+      else if (placedCall?.requestId === created) giveUp(manager, placedCall.callRef);
       else manager.markAsClosing(created);
     } else manager.refuse('GLOBAL_PARAMETER_ERROR', 'releaseCall() : neither a call nor a session is named !');
     return false;
@@ -83,7 +85,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     if (!context) {
       this.#hangUp(sipSessionId);
       manager.sendOnCloseCommunicationEvent(callId, 0);
-      if (callId === manager.ZUKMakeCall_RequestId) giveUp(manager, callId);
+      if (callId === manager.placedCall?.callRef) giveUp(manager, callId);
       return false;
     }
     const closesMessages = closeUnusedMessages(context, BEFORE_MESSAGES);

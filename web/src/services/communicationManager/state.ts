@@ -56,6 +56,8 @@ export abstract class CommunicationState extends CManager<Events> {
   paramsForJoinConf = NO_JOIN;
   /** What the server's call will bear that was asked for last and hasn't come yet: a request id or a call reference. */
   ZUKMakeCall_RequestId: string | undefined;
+  /** The last call that the exchange has placed. The host may know it by either name when the user hangs up. */
+  placedCall: { readonly requestId: string | undefined; readonly callRef: string } | undefined;
   /** The user answers calls on his desk phone from here. */
   isRCCActivated = false;
   /** Calls are placed from the device that the user has chosen for it, and not from the phone itself. */
@@ -85,6 +87,7 @@ export abstract class CommunicationState extends CManager<Events> {
     if (this.gsmContext) this.gsmContext.callId = undefined;
     this.paramsForJoinConf = NO_JOIN;
     this.ZUKMakeCall_RequestId = undefined;
+    this.placedCall = undefined;
     this.QADConnectionHasBeenDone = false;
   }
 
