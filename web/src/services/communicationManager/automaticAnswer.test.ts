@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { place, pyxCompany } from '../../../../dev/routing';
 import { Refusal } from '../../../../dev/server/webServices';
@@ -28,4 +28,10 @@ test('the softphone answers the server for a while, where the calls of the desk 
   answers.length = 0;
   manager.sipContextsStorage['s1'] = new CLocalSIPConversationContext('s1', '', 'SIP_Connected');
   expect(await call(1)).toEqual([false]);
+  manager.sipContextsStorage['s1'].zombiStatus = true;
+
+  // Nobody is asked, and whoever calls now isn't expected.
+  vi.spyOn(root.connectManager, 'zukConnectionState', 'get').mockReturnValue('disconnected');
+  vi.spyOn(manager.library.zukProtocol, 'createCall').mockReturnValue(undefined);
+  expect(await call(1)).toEqual([]);
 });

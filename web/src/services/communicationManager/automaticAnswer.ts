@@ -13,6 +13,8 @@ export class AutomaticAnswer extends ManagerPart<CCommunicationManager> {
 
   @operation()
   SetAutoTakeCallWithDefenseControl(): void {
+    // Nobody has been asked to call: whoever does now would be answered unseen.
+    if (this.manager.root.connectManager.zukConnectionState !== 'loggedin') return;
     clearTimeout(this.#timer);
     softphoneOf(this.manager)?.SetAutoTakeCall(true);
     // It ends whoever is signed in by then.
