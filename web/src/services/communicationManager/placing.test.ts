@@ -34,7 +34,11 @@ async function startCalling(options: StartOptions = {}) {
 
 const numbers: [string, RemoteParty, string][] = [
   ['a number inside the company', numbered('50 01'), 'sip:5001'],
-  ['one outside', numbered('+49 30 1234567'), 'sip:00049301234567'],
+  [
+    'one outside, of whom the host knows nothing else',
+    { ...numbered('+49 30 1234567'), participant: null, additionalInfo: null } as never,
+    'sip:00049301234567',
+  ],
   ['a SIP address', numbered('sip:bo @elsewhere.com'), 'sip:bo@elsewhere.com'],
   ['a colleague', BO, 'sip:5001'],
   [

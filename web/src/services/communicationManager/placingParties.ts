@@ -108,12 +108,12 @@ function lookUp(
   whenKnown<Callee>(manager, ask, found, { later, limit: LONGEST_LOOK_UP });
 }
 
-function describe({ additionalInfo = {}, participant = {} }: RemoteParty): Description {
+/** Hosts write null for what they don't know. */
+function describe({ additionalInfo, participant }: RemoteParty): Description {
   const described: Description = {};
-  fill(described, additionalInfo, DESCRIBED);
-  fill(described, participant, DESCRIBED);
-  const { imAddressList = [] } = participant;
-  const address = (sought: string) => imAddressList.find(({ type }) => type === sought)?.email;
+  fill(described, additionalInfo ?? {}, DESCRIBED);
+  fill(described, participant ?? {}, DESCRIBED);
+  const address = (sought: string) => participant?.imAddressList?.find(({ type }) => type === sought)?.email;
   described.email ||= address('KV') || address('XMPP');
   return described;
 }

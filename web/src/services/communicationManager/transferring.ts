@@ -135,9 +135,9 @@ export class Transferring extends ManagerPart<CCommunicationManager> {
   }
 
   /** A participant's number, and whether it is one as people write it. */
-  #phoneOf({ participant = {} }: RemoteParty): { phoneNumber: string; isWritten: boolean } {
+  #phoneOf({ participant }: RemoteParty): { phoneNumber: string; isWritten: boolean } {
     const { manager } = this;
-    const { userid, phoneNumber: given } = participant;
+    const { userid, phoneNumber: given } = participant ?? {};
     if (!userid && !given) failDialing(manager, 'CALLEE_NUMBER_NOT_DEFINED');
     const found = manager.root.participantManager.getParticipant(userid ? { userid } : { phoneNumber: given });
     const { type, phoneNumber } = found ?? {};
