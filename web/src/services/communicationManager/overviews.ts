@@ -23,16 +23,13 @@ export class Overviews extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const conversation = this.#find(sessionId);
     if (!conversation) return;
-    const types = Object.values(conversation.call.legs).map(({ type }) => type);
-    const [audio, video, im] = ['audio', 'video', 'im'].map((type) => types.includes(type)) as [
-      boolean,
-      boolean,
-      boolean,
-    ];
+    const legs = Object.values(conversation.call.legs);
+    const isOpen = (medium: string) => legs.some(({ type }) => type === medium);
     const context = manager.getConversationContext(sessionId);
     if (!context) manager.report(CBADParameterError.getNewInstance());
     const presentation = context?.mediasStatus.presentation === true;
-    manager.send_onComMg_MediaStatus(sessionId, { audio, video, im, presentation });
+    const media = { audio: isOpen('audio'), video: isOpen('video'), im: isOpen('im'), presentation };
+    manager.send_onComMg_MediaStatus(sessionId, media);
   }
 
   #find(sessionId: string) {
