@@ -1,6 +1,5 @@
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
-import { stopWatchdog } from './audioEnd';
 
 /**
  * The user may end a communication before the server or the softphone has told of it. A record remembers that, under the
@@ -23,13 +22,15 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     return wasClosing;
   }
 
-  /** He wants it after all: the host hears of it again. A call that he has given up may still come, and rings then. */
+  /**
+   * He wants it after all: the host hears of it again. A call that he has given up in it is over for the host, and rings if
+   * it still comes.
+   */
   reopen(callId: string | undefined): void {
     const { manager } = this;
     const context = manager.getConversationContext(callId);
     if (!this.endClosing(callId) || !context) return;
     context.event_onComMg_newCommunication_AlreadySent = false;
-    stopWatchdog(context);
-    if (context.audioFsm.current === 'WaitMakeCallRinging') context.audioFsm.current = 'Idle';
+    if (context.audioFsm.current === 'WaitMakeCallRinging') context.audioFsm.ev_dropped(true);
   }
 }

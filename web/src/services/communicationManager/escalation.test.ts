@@ -45,6 +45,18 @@ test('messages become a call of two, with video if that is wished', async () => 
   expect(await told(both, 2)).toEqual(['softphone AcceptCall sip2', 'softphone AddVideoCall sip2 own other', called]);
 });
 
+test('a call that the user has given up is over for the host when he opens the messages again', async () => {
+  const { manager, told, company, events, audio } = await startWriting(BO);
+  company.session.answer('control_call', '');
+  await told(() => manager.addAudioMedia({ callId: 'c1' }, 'r1'));
+  manager.releaseCall('c1');
+  events();
+  manager.openIMSessionMultipleUsers([], 'c1', 'r2');
+  const states = events().flatMap(([, info]) => (info as { callState?: string }).callState ?? []);
+  expect([states, audio()]).toEqual([['Idle'], 'Idle']);
+  expect(manager.getConversationContext('c1')?.mediasStatus).toMatchObject({ audio: false, im: true });
+});
+
 test('the server calls whom it is told at a number, as its rules want it', async () => {
   const { manager, told, company, talkTo, root } = await startWriting(BO, CY);
   const add = (numberToCall: string, LANisUsed?: boolean) =>

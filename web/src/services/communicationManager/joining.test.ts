@@ -60,7 +60,8 @@ test('whoever hangs up before the bridge has called, and joins again, is in the 
   company.session.answer('join_bix_conference', callUser);
   join();
   const names = events().map(([name]) => name.replace('onComMg_', ''));
-  expect(names).toEqual(['newCommunication', 'callMediaOpened', 'updateMedia']);
+  const end = ['updateMedia', 'updateCallMediaState'];
+  expect(names).toEqual([...end, 'newCommunication', 'callMediaOpened', 'updateMedia']);
   await seconds(1);
   expect(audio('conf2')).toBe('Conversation');
 });
