@@ -388,6 +388,8 @@ test('conferencing settings that could not be read are asked for again at the ne
   const answer = company.session.answerOf('bix');
   company.session.answer('bix', (_command, reply) => reply.send(500));
   await logIn();
+  company.session.push('SetUserPreferences', 'screen_name=Al');
+  await seconds(1);
   const asked = () => {
     const questions = company.session.commands.splice(0).map(({ fields }) => fields['settings']);
     return [questions.filter((settings) => settings?.startsWith('global')).length, systemParameters.timezones];
@@ -402,6 +404,7 @@ test('conferencing settings that could not be read are asked for again at the ne
     company.session.pipe?.cut();
     await seconds(60);
     expect(asked()).toEqual([count, ['Europe/Paris']]);
+    expect(systemParameters.meetingPassword?.web).toMatchObject({ isRequired: true, rules: { minLength: 6 } });
   }
 });
 

@@ -118,6 +118,7 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
 
   protected override forgetUser(): void {
     this.loginParams = {};
+    setParam('loginParams', {});
     this.#connection.kerberosName = undefined;
     this.isSurvivabilityMode = false;
   }

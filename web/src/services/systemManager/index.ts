@@ -90,6 +90,8 @@ export class CSystemManager extends CManager<typeof EVENTS> {
   readonly maximumConferenceDuration: Partial<Record<DurationKind, number>> = {};
   /** The conferencing settings are asked for with the first settings of each user, and again only after a failure. */
   #conferencing: 'unasked' | 'asked' | 'failed' = 'unasked';
+  /** What he may do with conferences could not be read: the next connection asks again. */
+  #lacksUserSettings = false;
   #lastSent: object | undefined;
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -112,6 +114,7 @@ export class CSystemManager extends CManager<typeof EVENTS> {
     for (const record of [this.systemParameters, this.maximumConferenceDuration]) clear(record);
     this.dialingRules = {};
     this.#conferencing = 'unasked';
+    this.#lacksUserSettings = false;
     this.#lastSent = undefined;
     this.#readFirstValues();
   }
@@ -264,6 +267,7 @@ export class CSystemManager extends CManager<typeof EVENTS> {
       if (this.#conferencing === 'failed') this.#conferencing = 'unasked';
       this.#onServerSettings(this.library.server.settings);
     }
+    if (this.#lacksUserSettings) this.getBixLocalUserSettings();
     const { interfaceServicesRestrictions: servicesInterfaceRestrictions } = this;
     this.announce('onSystemMgr_servicesInterfaceRestrictions', [{ servicesInterfaceRestrictions }]);
     const requestId = requestIdAt(new Date());
@@ -357,6 +361,8 @@ export class CSystemManager extends CManager<typeof EVENTS> {
         conf_web_password_rules,
       });
       this.announce('onSystemMgr_systemParametersChange', [{ parameters }]);
+      // The policy has been told without its rules.
+      if (parameters.meetingPassword) this.getBixLocalUserSettings();
     },
     { report: 'event' },
   );
@@ -364,6 +370,7 @@ export class CSystemManager extends CManager<typeof EVENTS> {
   readonly #onLocalUserSettings = this.handler(
     'onLocalUserSettings',
     (user: LocalUserSettings | null | undefined) => {
+      this.#lacksUserSettings = !user;
       if (!user) {
         this.#reportSettings(
           'getBixLocalUserSettings',
