@@ -11,6 +11,7 @@ import {
   findCall,
   IN_CALL,
   leaveSession,
+  linkedCall,
   partyOf,
   type SessionEvent,
   softphoneOf,
@@ -30,7 +31,7 @@ export function sessionRings(manager: CCommunicationManager, event: SessionEvent
   Object.assign(record.sipCapabilities, present({ answer, drop, sendDtmf }));
   record.sipRemotePartyNumber = partyOf(manager, event) || record.sipRemotePartyNumber;
   if (typeof isAnonymous === 'boolean') record.callerIsUsingAnonymousMode = isAnonymous;
-  const call = findCall(manager, event);
+  const call = findCall(manager, event) ?? linkedCall(manager, record);
   if (call) {
     if (IN_CALL.includes(call.audioFsm.current)) record.QadSessionId = call.id;
     else linkBothWays(call, record);

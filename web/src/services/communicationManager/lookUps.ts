@@ -68,12 +68,11 @@ export class LookUps extends ManagerPart<CCommunicationManager> {
   isParticipantALeader(callId: string, { userid, phoneNumber }: { userid?: string; phoneNumber?: string }): boolean {
     const { library, root } = this.manager;
     const call = library.conversations.getCall(callId);
-    if (!call) return false;
-    const id =
-      userid || (phoneNumber && root.participantManager.getInfoParticipant(phoneNumber, 'phoneNumber')?.userid);
-    if (!id) return false;
-    if (!call.owner || isSameId(call.owner, id)) return true;
-    return !!Object.values(call.legs).find((leg) => isSameId(leg.userid, id))?.isleader;
+    const known = phoneNumber ? root.participantManager.getInfoParticipant(phoneNumber, 'phoneNumber') : undefined;
+    const participant = userid ? { userid } : known;
+    if (!call || !participant) return false;
+    if (!call.owner || isSameId(call.owner, participant.userid)) return true;
+    return !!Object.values(call.legs).find((leg) => isSameId(leg.userid, participant.userid))?.isleader;
   }
 
   /** The participant who is meant by an id met in a communication: a user id, a number or a SIP address. */

@@ -35,16 +35,19 @@ export function showServerlessCall(manager: CCommunicationManager, call: Serverl
   for (const newParticipantInfo of newcomers) {
     if (newParticipantInfo) manager.announce('onComMg_addParticipant', [{ ...line, newParticipantInfo }]);
   }
-  const opened = { callState: 'Conversation', remotePartyInfo, ...line } as const;
+  const callState = 'Conversation';
   if ('gsmId' in call) {
     manager.closeCallToastNotification('', '', call.gsmId);
-    manager.announce('onComMg_callMediaOpened', [{ ...opened, localSipUsed: false, localGSMUsed: true }]);
+    const used = { localSipUsed: false, localGSMUsed: true };
+    manager.announce('onComMg_callMediaOpened', [{ callState, remotePartyInfo, ...used, ...line }]);
     return;
   }
   const { sipSessionId, hasVideo = false } = call;
   const mediasStatus = { audio: true, video: hasVideo, im: false, presentation: false };
   const deviceUsed = manager.root.startedManager('localSipManager')?.localDeviceNumber;
   manager.announce('onComMg_sipSessionConnected', [{ mediasStatus, sipSessionId }]);
-  manager.announce('onComMg_callMediaOpened', [{ ...opened, deviceUsed, localSipUsed: true }]);
+  manager.announce('onComMg_callMediaOpened', [
+    { callState, deviceUsed, remotePartyInfo, localSipUsed: true, sipSessionId },
+  ]);
   manager.announce('onComMg_updateMedia', [{ sipSessionId, mediasStatus, localSipUsed: true }]);
 }

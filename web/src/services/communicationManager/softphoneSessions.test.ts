@@ -149,7 +149,11 @@ test('the phone is called for a call of the exchange, and follows it', async () 
   company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
   await seconds(1);
   const invitations = told().filter(([name]) => name.endsWith('Invitation'));
-  expect(invitations).toMatchObject([['audioMediaInvitation', { callId: 'conv-1', sipSessionId: 'sip1' }]]);
+  const invited = ['audioMediaInvitation', { callId: 'conv-1', sipSessionId: 'sip1' }];
+  expect(invitations).toMatchObject([invited]);
+  // What changes while it rings may come without the UUID.
+  softphone.change('sip1', 'RINGING_INCOMING');
+  expect(told().filter(([name]) => name.endsWith('Invitation'))).toMatchObject([invited]);
   sip?.AcceptCall('sip1');
   await seconds(1);
   expect(told()).toContainEqual(['sipSessionConnected', expect.objectContaining({ callId: 'conv-1' })]);
