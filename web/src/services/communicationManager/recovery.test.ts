@@ -132,6 +132,13 @@ test('a call stays while nobody says which ones live, and is on hold as the exch
   expect(await breakOff(phone)).toEqual(['back', 'updateCallMediaState Hold']);
   say('ACTIVE');
   expect(await breakOff(phone)).toEqual(['back', 'updateCallMediaState Conversation']);
+
+  // The exchange is asked until it answers.
+  web.soap('ZukTelephony', 'getTelephonicState', () => new Refusal('ERROR_SERVICE', 'Busy'));
+  expect(await breakOff(phone)).toEqual(['back']);
+  web.soap('ZukTelephony', 'getTelephonicState', () => []);
+  await seconds(60);
+  expect(heard(phone).at(-1)).toBe('closeCommunication');
 });
 
 /** "al" and "bo" write to each other in "c1". */

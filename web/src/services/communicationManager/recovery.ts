@@ -10,6 +10,8 @@ import { pretendLegDropped } from './pretendedMessages';
 import { showEnd } from './releasing';
 
 const NEEDED = ['meetingManager', 'historyManager', 'nativeInterface', 'localSipManager'];
+/** Milliseconds until the exchange is asked again that couldn't say which calls live. */
+const ASKING_AGAIN = 60_000;
 const RINGING = ['IncomingRingInProgress', 'SipRinging', 'IncomingRing'];
 
 /** A call that the user has, as the telephone exchange tells of it. */
@@ -97,14 +99,11 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   #resume(isFirst: boolean): void {
     const { manager } = this;
-    const { root, library } = manager;
     this.#connection.begin();
-    root.systemManager.areMandatoriesManagersCreated('communicationManager', NEEDED);
+    manager.root.systemManager.areMandatoriesManagersCreated('communicationManager', NEEDED);
     manager.reportReady(true);
     manager.QADConnectionHasBeenDone = true;
-    const compare = this.#connection.whileCurrent((calls: unknown) => this.#compare(calls, isFirst));
-    library.zukProtocol.getTelephonicState(continued(this, compare));
-
+    this.#askForCalls(isFirst);
     for (const { id, hangUpUsingTamsa } of this.#contexts) {
       if (hangUpUsingTamsa === 'HangUpMustBeDone') manager.releaseCall(id);
     }
@@ -142,11 +141,20 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   // What the exchange says
 
-  #compare(calls: unknown, isFirst: boolean): void {
-    if (!Array.isArray(calls)) {
-      logger.warn(this.logCategory, 'Nobody knows which calls live: all stay until the next connection');
-      return;
-    }
+  #askForCalls(isFirst: boolean): void {
+    const { manager } = this;
+    const take = this.#connection.whileCurrent((calls: unknown) => {
+      if (Array.isArray(calls)) this.#compare(calls, isFirst);
+      else if (this.#contexts.some(({ tag }) => tag === 'disconnected')) {
+        logger.warn(this.logCategory, 'Nobody knows which calls live: all stay until the exchange says it');
+        const askAgain = this.#connection.whileCurrent(() => this.#askForCalls(isFirst));
+        manager.later(ASKING_AGAIN, 'getTelephonicState', askAgain);
+      }
+    });
+    manager.library.zukProtocol.getTelephonicState(continued(this, take));
+  }
+
+  #compare(calls: readonly LivingCall[], isFirst: boolean): void {
     for (const context of this.#contexts) if (context.tag === 'disconnected') this.#endUnlessAlive(context, calls);
     for (const context of this.#contexts) {
       context.tag = 'connected';
