@@ -51,6 +51,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     const record = manager.getSipContext(context.SIPSessionId);
     if (record) {
       record.SipOnlyMode = false;
+      record.isOffered = false;
       record.QadSessionId = callId;
     }
     context.mediasStatus.audio = true;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type SignedIn, startSignedIn } from '../../../../dev/middlewareTesting';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
 
 /** What the host has heard since the last look, by the events' short names. */
 function listen({ events, root }: SignedIn) {
@@ -41,6 +42,18 @@ test('a private call rings, is spoken in and ends, and the server has no part in
     ['closeInvitation', { callId: '', sipSessionId: '', gsmId }],
     ['closeCommunication', { callId: '', nbParticipantsLess: 0, gsmId }],
   ]);
+  expect(tell('disconnected')).toEqual([]);
+});
+
+test('a call that rings on the cellular line too goes on ringing on the softphone', async () => {
+  const phone = await startWithSoftphone('communicationManager');
+  plugIn(phone.softphone, phone.company, 'al');
+  const tell = listen(phone);
+  tell('incoming', '5001');
+  phone.company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  const invitation = { callId: 'conv-1', sipSessionId: 'sip1', gsmId: expect.any(Number) };
+  expect(phone.events()).toContainEqual(['onComMg_audioMediaInvitation', expect.objectContaining(invitation)]);
   expect(tell('disconnected')).toEqual([]);
 });
 

@@ -91,8 +91,10 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
       return;
     }
     context.gsmId = undefined;
-    const { id, audioFsm, conversation } = context;
-    if (audioFsm.current === 'IncomingRing') manager.closeCallToastNotification(id);
+    const { id, audioFsm, conversation, SIPSessionId } = context;
+    // The softphone may go on ringing for the same call.
+    const isRinging = manager.getSipContext(SIPSessionId)?.state === 'SIP_incoming';
+    if (audioFsm.current === 'IncomingRing' && !isRinging) manager.closeCallToastNotification(id);
     if (audioFsm.current !== 'Conversation' || !conversation) return;
     if (conversation.call.getMyId('audio')) manager.sendOnUpdateCommunication(id, 'Conversation');
     else audioFsm.ev_dropped();

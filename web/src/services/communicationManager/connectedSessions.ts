@@ -28,6 +28,7 @@ export function sessionConnected(manager: CCommunicationManager, event: SessionE
   const before = manager.getSipContext(sessionId)?.state;
   if (before === 'SIP_incoming') manager.closeCallToastNotification('', sessionId);
   const record = updateRecord(manager, event, 'SIP_Connected');
+  record.isOffered = false;
   if (media_type) record.videoActivated = hasVideo(manager, event);
   const call = linkedCall(manager, record) ?? linkToCall(manager, event, record, !before);
   if (!call) {

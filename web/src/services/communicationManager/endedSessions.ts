@@ -34,6 +34,8 @@ export function sessionEnded(manager: CCommunicationManager, event: SessionEvent
     return;
   }
   const call = linkedCall(manager, record);
+  // The host hasn't been told whose session it was.
+  if (call && record.isOffered) manager.closeCallToastNotification('', sessionId);
   if (!call) endSession(manager, sessionId);
   else if (call.SIPSessionId === sessionId) endLink(call, record);
   else tellOtherSession(call);

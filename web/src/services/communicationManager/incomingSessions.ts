@@ -118,6 +118,7 @@ function offerSession(
   const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
   if (call) manager.send_onComMg_sipCallIdLinkage(call.id);
   else if (isNomadic) record.physicalSessionHiddenToUI = false;
+  record.isOffered = !call;
   const { videoActivated } = record;
   const invitation = {
     callId: call?.id ?? '',

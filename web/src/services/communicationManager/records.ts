@@ -20,6 +20,8 @@ export class CLocalSIPConversationContext {
   connectedEventsAlreadySent = false;
   /** It runs without a server call. */
   SipOnlyMode = false;
+  /** The host shows that it rings, as a call of its own. */
+  isOffered = false;
   beeingReplacedSoonByAnotherSipSession = false;
   /** The softphone doesn't know it any more: it isn't linked again. */
   zombiStatus = false;

@@ -271,6 +271,16 @@ test('a video call that gets no video says so once', async () => {
   expect(manager.preConversationContexts).toEqual({});
 });
 
+test('no notice of a session stays that the host could not know for a part of a server call', async () => {
+  const { softphone, told, manager } = await startPhone();
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5001' });
+  manager.library.conversations.add('c1');
+  Object.assign(manager.getSipContext('s1') ?? {}, { QadSessionId: 'c1' });
+  told();
+  softphone.end('s1');
+  expect(told()).toEqual([['closeInvitation', { callId: '', sipSessionId: 's1' }]]);
+});
+
 test('a session without an id breaks nothing', async () => {
   const { softphone, told, manager } = await startPhone();
   softphone.begin({ id: '', state: 'RINGING_INCOMING', party: '5001' });
