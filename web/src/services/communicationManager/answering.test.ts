@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { startCalling } from '../../../../dev/calling';
 import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { pyxCompany } from '../../../../dev/routing';
 import { Company } from '../../../../dev/server/company';
-import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
+import { startWithSoftphone } from '../../../../dev/softphone';
 import { text } from '../../infrastructure/xmlReader';
 import type { CCommunicationManager } from '.';
 import { AUTOMATIC_ANSWER } from './answering';
@@ -38,18 +39,16 @@ test('the server answers a call on the device that is named', async () => {
 });
 
 test('a call that rings on the phone is answered there', async () => {
-  const phone = await startWithSoftphone('communicationManager');
-  plugIn(phone.softphone, phone.company, 'al');
-  const manager = phone.root.communicationManager as CCommunicationManager;
+  const { company, manager } = await startCalling();
   for (const answer of ['answerCall', 'takeCall'] as const) {
-    phone.company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+    company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
     await seconds(1);
     const [callId = ''] = Object.keys(manager.conversationContexts);
     if (answer === 'answerCall') manager.answerCall(callId);
     else manager.takeCall({ callId });
     await seconds(1);
-    expect(phone.company.calls.callsOf('al')).toMatchObject([{ leg: { state: 'ACTIVE' } }]);
-    phone.company.calls.act('bo', 'dropMe');
+    expect(company.calls.callsOf('al')).toMatchObject([{ leg: { state: 'ACTIVE' } }]);
+    company.calls.act('bo', 'dropMe');
     await seconds(1);
   }
 });

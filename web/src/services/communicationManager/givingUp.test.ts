@@ -1,14 +1,11 @@
 import { expect, test } from 'vitest';
+import { startCalling } from '../../../../dev/calling';
 import { seconds } from '../../../../dev/middlewareTesting';
-import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
-import type { CCommunicationManager } from '.';
 
 const MOMENTS = [0, 1, 2, 5, 10, 11, 15, 20, 25, 30, 50, 90, 100, 101, 110, 120, 150, 300, 500, 1000, 3000];
 
 test.each(['phone', 'exchange'])('a call that the %s places can be given up at any moment', async (road) => {
-  const { company, root, onEvent, softphone } = await startWithSoftphone('communicationManager');
-  plugIn(softphone, company, 'al');
-  const manager = root.communicationManager as CCommunicationManager;
+  const { company, root, onEvent, manager } = await startCalling();
   manager.setDialFromMode(road === 'exchange');
   root.participantManager.localParticipant.dialFrom = 'desk1';
   /** The host hangs up by what it has been told last. */

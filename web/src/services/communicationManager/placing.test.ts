@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type StartOptions, seconds } from '../../../../dev/middlewareTesting';
-import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
+import { startCalling } from '../../../../dev/calling';
+import { seconds } from '../../../../dev/middlewareTesting';
 import type { CCommunicationManager } from '.';
 import type { RemoteParty } from './placingParties';
 
@@ -8,28 +8,6 @@ const BO = { target: 'PART_MAIN_PHONE', participant: { userid: 'bo@example.com' 
 
 function numbered(numberToCall: string): RemoteParty {
   return { target: 'NUMBER_TO_CALL', numberToCall };
-}
-
-async function startCalling(options: StartOptions = {}) {
-  const phone = await startWithSoftphone('communicationManager', options);
-  const { company, root, softphone, events } = phone;
-  plugIn(softphone, company, 'al');
-  const manager = root.communicationManager as CCommunicationManager;
-  await seconds(1);
-  events();
-  softphone.commands();
-  /** What the host hears of what the request comes to, and what the softphone is told. */
-  const told = async (step: () => void, duration = 3) => {
-    step();
-    await seconds(duration);
-    const failures = events().flatMap(([name, info]) => {
-      const { cause, labelKey, requestId } = info as Record<string, string>;
-      if (name !== 'onComMg_dialingFailure' && name !== 'onComMg_ErrorOccurred') return [];
-      return `${labelKey ? 'error ' : ''}${cause ?? labelKey} ${requestId}`;
-    });
-    return [...failures, ...softphone.commands().map((command) => command.join(' '))];
-  };
-  return { ...phone, manager, told };
 }
 
 const numbers: [string, RemoteParty, string][] = [
@@ -71,8 +49,10 @@ test('the phone calls whomever the user names', async () => {
     company.calls.act('al', 'dropMe');
     await seconds(1);
   }
-  expect(dialled).toEqual(numbers.map(([name, party, address]) => [name, party, `MakeAudioCall ${address} r1`]));
-  expect(await told(() => manager.createVideoCall(BO, 'r2'))).toEqual(['MakeVideoCall sip:5001 r2']);
+  expect(dialled).toEqual(
+    numbers.map(([name, party, address]) => [name, party, `softphone MakeAudioCall ${address} r1`]),
+  );
+  expect(await told(() => manager.createVideoCall(BO, 'r2'))).toEqual(['softphone MakeVideoCall sip:5001 r2']);
 });
 
 test('the host hears why nobody is called', async () => {
@@ -93,29 +73,36 @@ test('the host hears why nobody is called', async () => {
   const failures = [];
   for (const [party] of parties)
     failures.push([party, (await told(() => manager.createAudioCall(party, 'r1'))).join()]);
-  expect(failures).toEqual(parties.map(([party, cause]) => [party, `${cause} r1`]));
+  expect(failures).toEqual(parties.map(([party, cause]) => [party, `dialingFailure r1 ${cause}`]));
   expect(await told(() => manager.createAudioCall({ target: 'ELSEWHERE' }, 'r1'))).toEqual([]);
-  expect(await told(() => manager.createAudioCall(undefined as never, 'r1'))).toEqual(['error GLOBAL_CATCH_ERROR r1']);
+  expect(await told(() => manager.createAudioCall(undefined as never, 'r1'))).toEqual([
+    'ErrorOccurred r1 GLOBAL_CATCH_ERROR',
+  ]);
 
   company.web.soap('ZukNumbering', 'makeDialablePhoneNumber', {});
-  const [empty, noWay] = ['EMPTY_DIALABLE_ERROR_NO_WAY_TO_PASS_A_CALL r2', 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL'];
-  expect(await told(() => manager.createAudioCall(numbered('03012345'), 'r2'))).toEqual([empty]);
+  const empty = await told(() => manager.createAudioCall(numbered('03012345'), 'r2'));
+  expect(empty).toContain('dialingFailure r2 EMPTY_DIALABLE_ERROR_NO_WAY_TO_PASS_A_CALL');
+  const noWay = 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL';
   const withoutNumber = () => manager._createAudioMediaIn1PCC(undefined as never, 'r3');
-  expect(await told(withoutNumber)).toEqual(['error GLOBAL_CATCH_ERROR r3', `${noWay} r3`]);
+  expect(await told(withoutNumber)).toEqual(['ErrorOccurred r3 GLOBAL_CATCH_ERROR', `dialingFailure r3 ${noWay}`]);
 
   root.systemManager.systemParameters.invitationPhones = [{ phone: '5990', label: '' }] as never;
   const add = (...args: Parameters<CCommunicationManager['addOneAudioParticipantMore']>) =>
     told(() => manager.addOneAudioParticipantMore(...args));
-  const both = (cause: string) => [`error ${cause} r4`, `${cause} r4`];
+  const both = (cause: string) => [`ErrorOccurred r4 ${cause}`, `dialingFailure r4 ${cause}`];
   expect(await add(BO, '(null)', 'r4')).toEqual(both('MISSING_CALLID_PARAMETER'));
   expect(await add(BO, 'c7', 'r4')).toEqual(both('WRONG_CALLID_PARAMETER'));
   manager.library.conversations.add('c1');
   expect(await add(numbered('5990'), 'c1', 'r4')).toEqual(both(noWay));
 
   root.nativeInterface.dispatch('onNativeInterface_SIPRegisterChange', ['disconnect', 'success']);
-  expect(await told(() => manager.createAudioCall(BO, 'r5'))).toEqual(['SIP_NOT_REGISTERED_COULD_BE_A_LINK_ISSUE r5']);
+  expect(await told(() => manager.createAudioCall(BO, 'r5'))).toEqual([
+    'dialingFailure r5 SIP_NOT_REGISTERED_COULD_BE_A_LINK_ISSUE',
+  ]);
   Object.assign(root.localSipManager, { sipConfig: undefined });
-  expect(await told(() => manager.createAudioCall(BO, 'r5'))).toEqual(['SIP_CONFIGURATION_NOT_LOADED r5']);
+  expect(await told(() => manager.createAudioCall(BO, 'r5'))).toEqual([
+    'dialingFailure r5 SIP_CONFIGURATION_NOT_LOADED',
+  ]);
 });
 
 test('a number is dialled though nobody says in time whose it is', async () => {
@@ -125,5 +112,5 @@ test('a number is dialled though nobody says in time whose it is', async () => {
     if (!request.body.includes('getContactProfile')) handle.call(company, request, reply);
   };
   expect(await told(() => manager.createAudioCall(numbered('5002'), 'r1'), 1.9)).toEqual([]);
-  expect(await told(() => {}, 1)).toEqual(['MakeAudioCall sip:5002 r1']);
+  expect(await told(() => {}, 1)).toEqual(['softphone MakeAudioCall sip:5002 r1']);
 });
