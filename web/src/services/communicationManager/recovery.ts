@@ -110,6 +110,9 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     for (const context of this.#contexts) {
       context.hangUpUsingTamsa = 'none';
       this.#forget(context);
+      // The server may not have heard that he opens them.
+      const { id, mediasStatus, conversation } = context;
+      if (!isFirst && mediasStatus.im && !conversation?.call.getMyId('im')) manager.joinIMSession(id);
     }
     if (this.#trustsServerOnly) {
       if (!isFirst) for (const { conversation } of this.#contexts) conversation?.documents.refresh();
