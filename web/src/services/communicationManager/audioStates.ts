@@ -243,9 +243,10 @@ function showStatuses(context: CConversationContext): void {
   if (call) context.checkParticipantsStatusChange(call, call.legs);
 }
 
+/** Somebody may be in the conversation under two ids, such as his user id and his number. */
 function membersOf({ id, manager, conversation }: CConversationContext): CParticipant[] {
   const members = Object.values(conversation?.members.users ?? {});
-  return members.flatMap(({ userid }) => manager.getUserCompleteInfo(userid, id) ?? []);
+  return [...new Set(members.flatMap(({ userid }) => manager.getUserCompleteInfo(userid, id) ?? []))];
 }
 
 /** The host hears of a call when somebody talks already. */
