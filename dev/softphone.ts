@@ -153,18 +153,19 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
   conversations.onDevice(device.id, ({ type, state, creator }, { callUUID }) => {
     if (type !== 'audio') return;
     const known = [...sessions].find(([, uuid]) => uuid === callUUID)?.[0];
+    if (state === 'GONE') {
+      if (known && sessions.delete(known)) soon(() => softphone.end(known));
+      return;
+    }
     const id = known ?? begin(callUUID);
     soon(() => {
-      if (state === 'GONE') {
-        sessions.delete(id);
-        softphone.end(id);
-      } else if (known) {
+      if (known) {
         if (state !== 'DIALING') softphone.change(id, state, { callUUID });
       }
       // Whoever lets the server place a call is called first himself.
       else {
         const party = state === 'RINGING_INCOMING' ? (people.find(creator)?.officePhone ?? creator) : officePhone;
-        const hasMoved = state === 'ACTIVE' || state === 'HELD';
+        const hasMoved = state !== 'RINGING_INCOMING' && state !== 'DIALING';
         const tags = hasMoved ? { APP_TAG_OPERATION: 'switchDevice' } : undefined;
         softphone.begin({ id, state: 'RINGING_INCOMING', party, callUUID, tags });
       }

@@ -323,6 +323,9 @@ export class Calls implements CallControl {
   #join(me: string, { activeCallRef, heldCallRef }: CallArguments): Own {
     const active = this.#own(me, activeCallRef, 'ACTIVE', 'RINGING_OUTGOING');
     const held = this.#own(me, heldCallRef, 'HELD').conversation;
+    if (held.of('audio').some(({ userid }) => userid !== me && active.conversation.legOf(userid, 'audio'))) {
+      throw new Refusal('ERROR_SERVICE', 'Nobody can be in a call twice');
+    }
     for (const { userid, creator, deviceId } of held.of('audio')) {
       if (userid === me) continue;
       const pairs = { wuz_prev_call_ref: held.callRef, wuz_cause: ' TRANSFERRED ' };
