@@ -1,23 +1,25 @@
 import { EventEmitter } from 'node:events';
 import { CUserList } from '../web/src/infrastructure/contacts';
 import { CEventDispatcher, event } from '../web/src/infrastructure/events';
+import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { logger } from '../web/src/infrastructure/logging';
 import { CQORServer } from '../web/src/infrastructure/server';
 import { CStorage } from '../web/src/infrastructure/storage';
 import { type HttpClient, usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
+import type { CCommunicationManager } from '../web/src/services/communicationManager';
 import { start } from '../web/src/ui_android/start';
 import { line } from './server/sessionServer';
 
 /** Prints what costs the middleware's hot paths beside something well known, measured in the same run. */
 const COUNT = 1_000_000;
 
-function nanoseconds(step: (index: number) => void): number {
+function nanoseconds(step: (index: number) => void, count = COUNT): number {
   let best = Number.POSITIVE_INFINITY;
   for (let round = 0; round < 5; round++) {
     const start = process.hrtime.bigint();
-    for (let index = 0; index < COUNT / 5; index++) step(index);
-    best = Math.min(best, Number(process.hrtime.bigint() - start) / (COUNT / 5));
+    for (let index = 0; index < count / 5; index++) step(index);
+    best = Math.min(best, Number(process.hrtime.bigint() - start) / (count / 5));
   }
   return best;
 }
@@ -45,7 +47,17 @@ const http: HttpClient = {
     return { abort() {} };
   },
 };
-const host = { notify() {}, call() {}, whenReady() {}, register() {}, lookup: () => undefined };
+let notified = 0;
+const objects = new Map<string, object>();
+const host = {
+  notify(action: string) {
+    if (action === 'QORGap.dispatcherEvent') notified++;
+  },
+  call() {},
+  whenReady: (step: () => void) => step(),
+  register: (name: string, object: object) => void objects.set(name, object),
+  lookup: (name: string) => objects.get(name),
+};
 usePlatform(nodePlatform({ host, http }));
 logger.init('', { console: false, browser: false, popup: false, ajax: false }, 'ui_android');
 
@@ -160,6 +172,38 @@ console.log(
   `a known number among ten thousand people: ${(manyPeople / fewPeople).toFixed(2)} times one among ten (${manyPeople.toFixed(0)} ns to ${fewPeople.toFixed(0)} ns)`,
 );
 
+const OWN = 'al@example.com';
+const core = qor.getProtectedObject('core') as CCoreLibrary;
+core.server.logIn();
+writePipe(line('SetAllowedMessages', 'Initialize', 'LoginSucceeded', 'UpdateCall', 'UpdateCallLeg', 'UpdateCallEnd'));
+writePipe(line('Initialize', '11.1', OWN) + line('LoginSucceeded'));
+const gap = objects.get('QORGap') as { subscribe(path: string, event: string): boolean };
+for (const name of (qor.communicationManager as CCommunicationManager).eventNames()) {
+  gap.subscribe('communicationManager', name);
+}
+/** Opens so many conversations, and gives what an update of a call with two legs costs until the host has heard all of it. */
+function conversations(count: number): number {
+  const update = (callId: string, status: string) => {
+    const leg = (userid: string, statustype: string) => {
+      const pairs = [`userid=${userid}`, 'creator=user1@example.com', 'statuscode=203', `statustype=${statustype}`];
+      return line('UpdateCallLeg', callId, userid, `${callId}-${userid}`, 'audio', ...pairs);
+    };
+    const legs = leg(OWN, 'answered') + leg('user1@example.com', status);
+    return line('UpdateCall', callId, 'owner=user1@example.com') + legs + line('UpdateCallEnd', callId);
+  };
+  for (let index = 0; index < count; index++) writePipe(update(`c${index}`, 'answered'));
+  const change = ['answered,mute', 'answered'].map((status) => update('c0', status));
+  const [updates, before] = [5000, notified];
+  const cost = nanoseconds((index) => writePipe(change[index % 2] as string), updates);
+  if (notified - before < updates) throw new Error('The host has not heard of the updates');
+  return cost / 1000;
+}
+
+const [alone, amongMany] = [conversations(1), conversations(100)];
+console.log(
+  `an update of a call among a hundred conversations: ${(amongMany / alone).toFixed(2)} times one alone (${amongMany.toFixed(0)} µs to ${alone.toFixed(0)} µs)`,
+);
+
 let calls = 0;
 /** Lets the server tell of so many calls, five with each party, and gives the milliseconds until the host has all. */
 function history(count: number): number {
@@ -181,5 +225,6 @@ const [shortHistory, longHistory] = [best(200), best(2000)];
 console.log(
   `a first history of 2000 calls: ${(longHistory / shortHistory).toFixed(1)} times one of 200 (${longHistory.toFixed(0)} ms to ${shortHistory.toFixed(0)} ms)`,
 );
-server.getNetwork().breakAndDoNotRepairEventPipe();
 if (sum === 0) console.log(sum);
+// Its connections would go on.
+process.exit();
