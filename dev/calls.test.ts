@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { CCommunicationManager } from '../web/src/services/communicationManager';
 import { startCalling } from './calling';
 import { type SignedIn, seconds, startSignedIn } from './middlewareTesting';
 import { Company } from './server/company';
@@ -14,7 +15,7 @@ interface Party {
 }
 
 const PARTIES = ['newParticipantInfo', 'removedParticipant', 'participant', 'remotePartyInfo', 'callerInfo'];
-const STATUS = { audioLeg: 'audio', isAudioAnswered: 'answered', onHold: 'held' };
+const STATUS = { imLeg: 'im', audioLeg: 'audio', isAudioAnswered: 'answered', onHold: 'held' };
 
 function inShort([name, data]: [name: string, ...data: unknown[]]): string {
   const info = data as Readonly<Record<string, unknown>>;
@@ -25,7 +26,7 @@ function inShort([name, data]: [name: string, ...data: unknown[]]): string {
   const who = (userid || phoneNumber)?.replace('@example.com', '');
   const where = deviceUsed && `on ${deviceUsed}`;
   return [name.slice(8), callId, sipSessionId, gsmId && 'cellular', who, callState, where, nbParticipantsLess]
-    .concat(trueOnes(mediasStatus), status)
+    .concat(trueOnes(mediasStatus), status, Object(info['imDatas']).message)
     .filter(Boolean)
     .join(' ');
 }
@@ -40,7 +41,7 @@ async function heard(step: () => unknown, ...phones: SignedIn[]): Promise<string
 
 test('the user is called on his phone, and answers there', async () => {
   const phone = await startCalling();
-  const { company, root, manager } = phone;
+  const { company, manager } = phone;
   const call = () => company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
   expect(await heard(call, phone)).toEqual([
     [
@@ -56,7 +57,7 @@ test('the user is called on his phone, and answers there', async () => {
       'updateMedia conv-1 audio',
     ],
   ]);
-  expect(await heard(() => root.startedManager('localSipManager')?.AcceptCall('sip1'), phone)).toEqual([
+  expect(await heard(() => manager.takeCall({ callId: 'conv-1', sipSessionId: 'sip1' }), phone)).toEqual([
     [
       'closeInvitation conv-1',
       'participantStatus conv-1 bo audio answered',
@@ -291,5 +292,48 @@ test('the connection breaks during a call, and comes back', async () => {
     'participantStatus conv-1 bo held audio answered',
     'localParticipantCapabilities conv-1',
     'offlineImCount',
+  ]);
+});
+
+test('two write to each other', async () => {
+  const al = await startSignedIn('communicationManager');
+  const bo = await startSignedIn('communicationManager', { company: al.company, login: 'bo' });
+  const [mine, his] = [al, bo].map(({ root }) => root.communicationManager as CCommunicationManager);
+  expect(await heard(() => mine?.openIMSession('bo@example.com', 'c1', 'r1'), al, bo)).toEqual([
+    [
+      'newCommunication c1',
+      'updateMedia c1 im',
+      'localParticipantCapabilities c1',
+      'addParticipant c1 bo',
+      'addParticipant c1 al',
+      'IMSessionCreated c1',
+      'communicationInformations c1',
+      'participantStatus c1 al im',
+      'localParticipantCapabilities c1',
+    ],
+    [],
+  ]);
+  expect(await heard(() => mine?.sendIM({ sessionId: 'c1', message: 'Hello' }), al, bo)).toEqual([
+    ['IM c1 Hello', 'IMSendingStatusOfListParticipants c1', 'participantStatus c1 bo im'],
+    [
+      'newCommunication c1',
+      'addParticipant c1 al',
+      'addParticipant c1 bo',
+      'communicationInformations c1',
+      'updateMedia c1 im',
+      'participantStatus c1 al im',
+      'participantStatus c1 bo im',
+      'localParticipantCapabilities c1',
+      'IM c1 Hello',
+      'localParticipantCapabilities c1',
+    ],
+  ]);
+  expect(await heard(() => his?.sendIM({ sessionId: 'c1', message: 'Hi' }), al, bo)).toEqual([
+    ['IM c1 Hi'],
+    ['IM c1 Hi', 'IMSendingStatusOfListParticipants c1'],
+  ]);
+  expect(await heard(() => mine?.closeIMSession('c1'), al, bo)).toEqual([
+    ['updateMedia c1', 'participantStatus c1 al', 'localParticipantCapabilities c1', 'closeCommunication c1 1'],
+    ['participantStatus c1 al', 'removeParticipant c1 al'],
   ]);
 });
