@@ -78,6 +78,14 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
   }
   const requestId = () => `r${++lastRequest}`;
   const colleague = () => pick('bo', 'cy');
+  /** Somebody whom a colleague doesn't talk with yet. */
+  const stranger = (login: string) => {
+    const known = company.calls
+      .callsOf(login)
+      .flatMap(({ participants }) => participants.map(({ phoneNumber }) => phoneNumber));
+    const own = company.people.hire(login).officePhone;
+    return pick(...['5000', '5001', '5002', '0301234567'].filter((other) => other !== own && !known.includes(other)));
+  };
   const deeds: [weight: number, name: string, act: () => unknown][] = [
     [5, 'al calls', () => manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: number() }, requestId())],
     [2, 'al gives up', () => manager.releaseCall(undefined, undefined, requestId(), `r${lastRequest}`)],
@@ -131,10 +139,26 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
       },
     ],
     [8, 'a colleague', () => act(colleague(), pick('answer', 'answer', 'dropMe', 'hold', 'retrieve', 'reject'))],
+    [
+      2,
+      'a colleague hands on',
+      () => {
+        const login = colleague();
+        const number = stranger(login);
+        const [action, name] = pick(
+          ['blindTransfer', 'transferTo'],
+          ['redirect', 'redirectTo'],
+          ['addParticipant', 'callee'],
+        );
+        if (number) act(login, action, { [name]: number });
+      },
+    ],
+    [2, 'somebody from outside', () => act('0301234567', pick('makeCall', 'answer', 'dropMe'), { callee: '5000' })],
     [1, 'al on his desk phone', () => act('al', pick('answer', 'dropMe', 'hold', 'retrieve'))],
     [3, 'the network is away', () => weather.breakOff()],
     [1, 'the network swallows everything', () => weather.swallow()],
     [1, 'the servers have their moods', () => Object.assign(weather, { faults: pick(0, 0.05, 0.2) })],
+    [1, 'the web services forget their sessions', () => company.web.loseSessions()],
     [3, 'the pipe breaks', () => company.session.pipe?.cut()],
   ];
   const whole = deeds.reduce((sum, [weight]) => sum + weight, 0);
@@ -159,13 +183,16 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
   await seconds(1200);
   const own = [...company.conversations.all.values()].flatMap((conversation) => {
     const leg = conversation.legOf('al@example.com', 'audio');
-    return leg ? `${conversation.id} ${STATES[leg.state]}` : [];
+    if (!leg) return [];
+    // Whoever is sent on by others goes on talking to the host while it rings there.
+    const known = leg.isSentOn ? shown.get(conversation.id) : undefined;
+    return `${conversation.id} ${known ?? STATES[leg.state]}`;
   });
   const told = [...shown].filter(([callId, state]) => callId && state !== 'Idle').map((line) => line.join(' '));
   for (const { callId, sipSessionId } of notices) told.push(`${callId || sipSessionId} rings`);
   if (own.sort().join() !== told.sort().join()) problems.push(`the user has ${own}, and the host shows ${told}`);
   note('everybody hangs up');
-  const people = ['al', 'bo', 'cy'];
+  const people = ['al', 'bo', 'cy', '0301234567'];
   for (const login of people) while (company.calls.callsOf(login).length) company.calls.act(login, 'dropMe');
   await seconds(60);
   const left = {
