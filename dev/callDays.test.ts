@@ -1,7 +1,7 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { vi } from 'vitest';
 import { startCalling } from './calling';
 import { seconds } from './middlewareTesting';
-import { dice, Weather } from './weather';
+import { type Day, dice, testDays, Weather } from './weather';
 
 /**
  * Bad days on the phone: the user and his colleagues call each other, hold, transfer, merge and hang up at any moment, and
@@ -10,10 +10,8 @@ import { dice, Weather } from './weather';
  *
  *     CHAOS=1-400 npx vitest run dev/callDays.test.ts
  */
-const [first, last = first] = process.env['CHAOS']?.split('-').map(Number) ?? [];
 /** Days full of calls and breaks. */
 const KNOWN = [14, 241, 1001, 1055, 1182, 1297];
-const DAYS = first && last ? Array.from({ length: last - first + 1 }, (_, index) => first + index) : KNOWN;
 
 /** How the host shows the states of the exchange. */
 const STATES = {
@@ -30,7 +28,7 @@ interface Line {
   readonly sipSessionId?: string;
 }
 
-async function live(seed: number): Promise<{ problems: string[]; story: string }> {
+async function live(seed: number): Promise<Day> {
   const { random, chance, pick, upTo } = dice(seed);
   const problems: string[] = [];
   const story: string[] = [];
@@ -209,11 +207,4 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
   return { problems, story: story.join('\n') };
 }
 
-afterEach(() => {
-  vi.restoreAllMocks();
-});
-
-test.each(DAYS)('day %i on the phone ends well', async (seed) => {
-  const { problems, story } = await live(seed);
-  expect(problems, `${story}\n`).toEqual([]);
-});
+testDays('day %i on the phone ends well', KNOWN, live);

@@ -1,9 +1,9 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { seconds, startMiddleware } from './middlewareTesting';
 import { PRIVATE } from './server/company';
 import { GATE, PUBLIC } from './server/webServices';
-import { dice, Weather } from './weather';
+import { type Day, dice, testDays, Weather } from './weather';
 
 /**
  * Bad days: users, host, network and servers do whatever comes to their minds. Then all is well for a while, and
@@ -13,10 +13,8 @@ import { dice, Weather } from './weather';
  *
  *     CHAOS=1000-1400 npx vitest run dev/chaos.test.ts
  */
-const [first, last = first] = process.env['CHAOS']?.split('-').map(Number) ?? [];
 /** Days that once ended badly, each in its own way. */
 const KNOWN = [8, 32, 54, 79, 82, 84, 109, 155, 168, 256, 287, 306, 312, 347, 375, 383];
-const DAYS = first && last ? Array.from({ length: last - first + 1 }, (_, index) => first + index) : KNOWN;
 
 const PASSWORDS = { al: 'geheim-al', bo: 'geheim-bo' };
 /** Passwords, the gate's too, and the ids of the web services' sessions. */
@@ -42,7 +40,7 @@ interface Heard {
 const isLogout = ({ name, data }: Heard) => name === 'Disconnect' && data['cause'] === 'LOGOUT';
 const isSuccess = ({ name }: Heard) => name === 'ConnectSuccess';
 
-async function live(seed: number): Promise<{ problems: string[]; story: string }> {
+async function live(seed: number): Promise<Day> {
   const { random, chance, pick, upTo } = dice(seed);
   const problems: string[] = [];
   const story: string[] = [];
@@ -291,11 +289,4 @@ async function live(seed: number): Promise<{ problems: string[]; story: string }
   return { problems, story: story.join('\n') };
 }
 
-afterEach(() => {
-  vi.restoreAllMocks();
-});
-
-test.each(DAYS)('day %i ends well', async (seed) => {
-  const { problems, story } = await live(seed);
-  expect(problems, `${story}\n`).toEqual([]);
-});
+testDays('day %i ends well', KNOWN, live);

@@ -1,4 +1,4 @@
-import { vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { Reply, ServerRequest } from './server';
 import type { Company } from './server/company';
 
@@ -21,6 +21,25 @@ export function dice(seed: number) {
 }
 
 type Dice = ReturnType<typeof dice>;
+
+/** How a day went: what was wrong at its end, and its story. */
+export interface Day {
+  readonly problems: readonly string[];
+  readonly story: string;
+}
+
+/** Lives through the known days, each from its seed, or through those that CHAOS names, such as 1000-1400. */
+export function testDays(title: string, known: readonly number[], live: (seed: number) => Promise<Day>): void {
+  const [first, last = first] = process.env['CHAOS']?.split('-').map(Number) ?? [];
+  const days = first && last ? Array.from({ length: last - first + 1 }, (_, index) => first + index) : known;
+  afterEach(() => {
+    vi.restoreAllMocks();
+  });
+  test.each(days)(title, async (seed) => {
+    const { problems, story } = await live(seed);
+    expect(problems, `${story}\n`).toEqual([]);
+  });
+}
 
 /** A request that gets as far as the server, at once or later, and what its answer goes through. */
 interface Passed {
