@@ -1,7 +1,7 @@
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
-  // As the app's script is built: decorators are lowered, and class names stay.
+  // As the app's script is built: class names stay.
   esbuild: { target: 'es2022', keepNames: true },
   test: {
     include: ['web/src/**/*.test.ts', 'dev/**/*.test.ts'],

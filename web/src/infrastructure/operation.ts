@@ -52,12 +52,15 @@ type Method<T, A extends unknown[], R> = (this: T, ...args: A) => R;
 export function operation(
   ...described: readonly string[] | readonly [OperationOptions]
 ): <T extends object, A extends unknown[], R>(
-  method: Method<T, A, R>,
-  context: ClassMethodDecoratorContext<T, Method<T, A, R>>,
-) => Method<T, A, R> {
+  prototype: T,
+  name: string,
+  method: TypedPropertyDescriptor<Method<T, A, R>>,
+) => void {
   const first = described[0];
   const options: OperationOptions = typeof first === 'object' ? first : { names: described as readonly string[] };
-  return (method, context) => framed(options.name ?? String(context.name).replace('#', ''), method, options);
+  return (_prototype, name, method) => {
+    if (method.value) method.value = framed(options.name ?? name, method.value, options);
+  };
 }
 
 /** The same frame for a callback or a timer's step, run for `self`. Its failures are only logged unless `options` says more. */

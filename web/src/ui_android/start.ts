@@ -1,5 +1,5 @@
 import { logger } from '../infrastructure/logging';
-import { guard, messageOf, operation } from '../infrastructure/operation';
+import { guard, messageOf } from '../infrastructure/operation';
 import { keepPassword, maskAddress } from '../infrastructure/secrets';
 import { type HostBridge, platform } from '../platform';
 import { getUrlVars } from '../services/config';
@@ -61,20 +61,24 @@ export class CIDroidMain {
     return true;
   }
 
-  @operation({ text: 'Error occured during DispatcherGap or nativeApplication creation : err=' })
-  #createBridge(host?: HostBridge): void {
-    new CDispatcherGap(this, this.qor, COMPONENT);
-    if (!host?.lookup(NATIVE_APPLICATION)) {
-      logger.info(this.logCategory, 'Go now to create NativeApplication');
-      new CNativeApplication(COMPONENT, this);
-    }
-    if (!host?.lookup(NATIVE_APPLICATION)) {
-      logger.error(this.logCategory, `${NATIVE_APPLICATION} has not been created: the page has no QORHost`);
-      return;
-    }
-    logger.info(this.logCategory, `${COMPONENT}.onCordovaInit goes to the host`);
-    host.notify(`${COMPONENT}.onCordovaInit`);
-  }
+  readonly #createBridge = guard(
+    this,
+    'createBridge',
+    (host?: HostBridge): void => {
+      new CDispatcherGap(this, this.qor, COMPONENT);
+      if (!host?.lookup(NATIVE_APPLICATION)) {
+        logger.info(this.logCategory, 'Go now to create NativeApplication');
+        new CNativeApplication(COMPONENT, this);
+      }
+      if (!host?.lookup(NATIVE_APPLICATION)) {
+        logger.error(this.logCategory, `${NATIVE_APPLICATION} has not been created: the page has no QORHost`);
+        return;
+      }
+      logger.info(this.logCategory, `${COMPONENT}.onCordovaInit goes to the host`);
+      host.notify(`${COMPONENT}.onCordovaInit`);
+    },
+    { text: 'Error occured during DispatcherGap or nativeApplication creation : err=', report: 'event' },
+  );
 }
 
 /** Starts the middleware from the parameters of the start address. */

@@ -119,29 +119,33 @@ export class Discovery {
     this.#locator.getServicesTags(this.#session.whileCurrent(answered), credentials);
   }
 
-  @operation()
-  #onServicesTagsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
-    const tags = readTags(document);
-    if (status === SOAPProxy.OK && tags.includes('ZukLocator')) {
-      SOAPProxy.setAjaxRequestsTimeout(FOUND_TIMEOUT);
-      this.#awaited = this.#locator.getNbrOfAsk();
-      const { kerberosSessionId, username } = this.#session.account;
-      const requester: Requester = kerberosSessionId
-        ? { type: 'SESSION_ID', value: kerberosSessionId }
-        : { type: 'LOGIN_NAME', value: username };
-      const answered: SoapCallback = (...answer) => this.#onServicesLocationsResult(...answer);
-      this.#locator.getServicesLocations(
-        requester,
-        tags.filter(isTagInQorServices),
-        this.#session.whileCurrent(answered),
-      );
-    } else if (!document) {
-      const code = 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS';
-      this.#end('ZUK.login_error', { code, comment: 'The answer carried no document' });
-    } else if (this.#addresses.hasPublicAdressInfos()) this.#tryPublicAddress(document, detail);
-    else if (document.status === 0) this.processServicesError('UNREACHABLE', document, UNREACHABLE);
-    else this.processServicesError('LOCATOR_SERVICE_TAGS', document, detail);
-  }
+  readonly #onServicesTagsResult = guard(
+    this,
+    'onServicesTagsResult',
+    (document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void => {
+      const tags = readTags(document);
+      if (status === SOAPProxy.OK && tags.includes('ZukLocator')) {
+        SOAPProxy.setAjaxRequestsTimeout(FOUND_TIMEOUT);
+        this.#awaited = this.#locator.getNbrOfAsk();
+        const { kerberosSessionId, username } = this.#session.account;
+        const requester: Requester = kerberosSessionId
+          ? { type: 'SESSION_ID', value: kerberosSessionId }
+          : { type: 'LOGIN_NAME', value: username };
+        const answered: SoapCallback = (...answer) => this.#onServicesLocationsResult(...answer);
+        this.#locator.getServicesLocations(
+          requester,
+          tags.filter(isTagInQorServices),
+          this.#session.whileCurrent(answered),
+        );
+      } else if (!document) {
+        const code = 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS';
+        this.#end('ZUK.login_error', { code, comment: 'The answer carried no document' });
+      } else if (this.#addresses.hasPublicAdressInfos()) this.#tryPublicAddress(document, detail);
+      else if (document.status === 0) this.processServicesError('UNREACHABLE', document, UNREACHABLE);
+      else this.processServicesError('LOCATOR_SERVICE_TAGS', document, detail);
+    },
+    { report: 'event' },
+  );
 
   /** The next step on the way over the public address, after a question that failed. */
   #tryPublicAddress(document: SoapDocument, detail: HttpAnswer | string): void {
@@ -166,28 +170,32 @@ export class Discovery {
     } else this.processServicesError('REMOTE_LOCATOR_SERVICE_TAGS', document, detail);
   }
 
-  @operation()
-  #onServicesLocationsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
-    this.#keepAlive.stopReachabilityTest();
-    if (status !== SOAPProxy.OK) {
-      this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
-      return;
-    }
-    const locations = readLocations(document).filter(({ serviceName }) => isTagInQorServices(serviceName));
-    for (const { serviceName, serviceVersion } of locations) {
-      if (!serviceVersion) this.#debug(`${serviceName} has no version`);
-      else if (ranksAbove(serviceVersion, this.apiVersion)) this.apiVersion = serviceVersion;
-    }
-    this.#debug(`Last ZUK Web Services version: ${this.apiVersion}`);
-    const final_urlsTab = locations.flatMap((location) => this.#takeLocation(location));
-    if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressLogin';
-    const found = () => {
-      this.#debug(`final_urls : ${JSON.stringify({ final_urlsTab })}`);
-      this.#end('ZUK.locators_loaded', { final_urlsTab });
-    };
-    if (this.#core.isVersionIsSuperiorOrEqualsToVersion8_1()) this.#askServerInfo(found);
-    else found();
-  }
+  readonly #onServicesLocationsResult = guard(
+    this,
+    'onServicesLocationsResult',
+    (document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void => {
+      this.#keepAlive.stopReachabilityTest();
+      if (status !== SOAPProxy.OK) {
+        this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
+        return;
+      }
+      const locations = readLocations(document).filter(({ serviceName }) => isTagInQorServices(serviceName));
+      for (const { serviceName, serviceVersion } of locations) {
+        if (!serviceVersion) this.#debug(`${serviceName} has no version`);
+        else if (ranksAbove(serviceVersion, this.apiVersion)) this.apiVersion = serviceVersion;
+      }
+      this.#debug(`Last ZUK Web Services version: ${this.apiVersion}`);
+      const final_urlsTab = locations.flatMap((location) => this.#takeLocation(location));
+      if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressLogin';
+      const found = () => {
+        this.#debug(`final_urls : ${JSON.stringify({ final_urlsTab })}`);
+        this.#end('ZUK.locators_loaded', { final_urlsTab });
+      };
+      if (this.#core.isVersionIsSuperiorOrEqualsToVersion8_1()) this.#askServerInfo(found);
+      else found();
+    },
+    { report: 'event' },
+  );
 
   /** Sets the service's client up, when the user may use the service and the client speaks this version of it. */
   #takeLocation(location: ReturnType<typeof readLocation>): { final_url: string; serviceName: string }[] {
@@ -289,28 +297,32 @@ export class Discovery {
     setTimeout(this.#session.whileCurrent(ask), REST_DELAY);
   }
 
-  @operation({ name: 'onRESTServicesLocationsResultSuccess' })
-  #onRestServices(answer: unknown, onResultSuccess?: () => void): void {
-    const listed = isRecord(answer) && Array.isArray(answer['services']) ? answer['services'].filter(isRecord) : [];
-    const base = below(this.#addresses.serverURL, '/api/rest/');
-    const urls = REST_SERVICES.map(({ name }) => {
-      if (!name) return `${base}locator/servers`;
-      const service = listed.find(({ serviceName }) => serviceName === name);
-      return service ? `${base}${service['serviceVersion']}${service['relativeUrl']}` : base;
-    });
-    if (!urls[0]?.includes('comlog')) {
-      logger.warn(
-        this.logCategory,
-        "onRESTServicesLocationsResultSuccess : /sessions request is success but service name of comLog has not been found !!! Maybe you don't have rights with the provided Application name !",
-      );
-    }
-    this.#debug(`The REST services have been found after ${this.#restAttempts} attempts`);
-    this.#restAttempts = 0;
-    REST_SERVICES.forEach(({ setUp }, index) => {
-      setUp(this.#core, urls[index] as string);
-    });
-    onResultSuccess?.();
-  }
+  readonly #onRestServices = guard(
+    this,
+    'onRESTServicesLocationsResultSuccess',
+    (answer: unknown, onResultSuccess?: () => void): void => {
+      const listed = isRecord(answer) && Array.isArray(answer['services']) ? answer['services'].filter(isRecord) : [];
+      const base = below(this.#addresses.serverURL, '/api/rest/');
+      const urls = REST_SERVICES.map(({ name }) => {
+        if (!name) return `${base}locator/servers`;
+        const service = listed.find(({ serviceName }) => serviceName === name);
+        return service ? `${base}${service['serviceVersion']}${service['relativeUrl']}` : base;
+      });
+      if (!urls[0]?.includes('comlog')) {
+        logger.warn(
+          this.logCategory,
+          "onRESTServicesLocationsResultSuccess : /sessions request is success but service name of comLog has not been found !!! Maybe you don't have rights with the provided Application name !",
+        );
+      }
+      this.#debug(`The REST services have been found after ${this.#restAttempts} attempts`);
+      this.#restAttempts = 0;
+      REST_SERVICES.forEach(({ setUp }, index) => {
+        setUp(this.#core, urls[index] as string);
+      });
+      onResultSuccess?.();
+    },
+    { report: 'event' },
+  );
 
   #onRestFailure({ mdwError }: RestError, onResultSuccess?: () => void): void {
     if (this.#restAttempts < MOST_REST_ATTEMPTS) {

@@ -1,6 +1,6 @@
 import type { HttpAnswer } from '../../platform';
 import { logger } from '../logging';
-import { guard, operation } from '../operation';
+import { guard } from '../operation';
 import type { ServiceError } from '../outcome';
 import { keepSecret } from '../secrets';
 import { Undertaking } from '../undertaking';
@@ -123,16 +123,20 @@ export class Session extends Undertaking {
     setTimeout(() => answered(undefined, 'timeout'), LONGEST_LOGOUT);
   }
 
-  @operation({ name: 'ZUKStop' })
-  #end(error?: Notice): void {
-    this.#outdate();
-    this.restart('stopped', () => {
-      logger.debug(this.logCategory, 'ZUKStop  sessionId is reset to null => clean is OK ; no more reconnection');
-      const cb = this.#afterLogout;
-      this.#afterLogout = undefined;
-      this.hub.send('ZUK.logout', { ...error, cb });
-    });
-  }
+  readonly #end = guard(
+    this,
+    'ZUKStop',
+    (error?: Notice): void => {
+      this.#outdate();
+      this.restart('stopped', () => {
+        logger.debug(this.logCategory, 'ZUKStop  sessionId is reset to null => clean is OK ; no more reconnection');
+        const cb = this.#afterLogout;
+        this.#afterLogout = undefined;
+        this.hub.send('ZUK.logout', { ...error, cb });
+      });
+    },
+    { report: 'event' },
+  );
 
   /** Gives a login under way up, and mostly cancels what was asked in the former session's name. */
   #change(state: SessionState, cancels = true): void {

@@ -2,7 +2,7 @@ import { currentCall } from '../../infrastructure/calls';
 import type { CConversation } from '../../infrastructure/conversation';
 import type { CDocument, UploadOptions, UploadResult } from '../../infrastructure/documents';
 import { logger } from '../../infrastructure/logging';
-import { type Failure, operation } from '../../infrastructure/operation';
+import { type Failure, guard, operation } from '../../infrastructure/operation';
 import type { ErrorLabel } from '../labels';
 import { ManagerPart } from '../managerParts';
 import { CMeetingDocument } from '../meetingDocument';
@@ -84,16 +84,20 @@ export class Documents extends ManagerPart<CCommunicationManager> {
   }
 
   /** All files have their result. */
-  @operation('callId', 'results')
-  #uploadFilesIntoCommunication(callId: string, results: UploadResult | UploadResult[]): void {
-    const failed = [results].flat().flatMap((result) => {
-      if ('error' in result) return `Upload failed for ${result.name}, error=${result.error}`;
-      logger.info(this.logCategory, `${result.name} has been uploaded into ${callId}`);
-      return [];
-    });
-    if (failed.length) this.#tellFailure(callId, 'FILE_UPLOAD_FAILED', failed.join(''));
-    else this.manager.announce('onComMg_documentAdded', [{ callId }]);
-  }
+  readonly #uploadFilesIntoCommunication = guard(
+    this,
+    'uploadFilesIntoCommunication',
+    (callId: string, results: UploadResult | UploadResult[]): void => {
+      const failed = [results].flat().flatMap((result) => {
+        if ('error' in result) return `Upload failed for ${result.name}, error=${result.error}`;
+        logger.info(this.logCategory, `${result.name} has been uploaded into ${callId}`);
+        return [];
+      });
+      if (failed.length) this.#tellFailure(callId, 'FILE_UPLOAD_FAILED', failed.join(''));
+      else this.manager.announce('onComMg_documentAdded', [{ callId }]);
+    },
+    { names: ['callId', 'results'], report: 'event' },
+  );
 
   #tellFailure(callId: string | undefined, resultCode: string, comment: string): false {
     this.manager.announce('onComMg_documentAdded', [{ callId, error: { resultCode, comment } }]);

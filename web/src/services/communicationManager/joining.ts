@@ -1,5 +1,5 @@
 import type { CConversation } from '../../infrastructure/conversation';
-import { type Failure, operation } from '../../infrastructure/operation';
+import { type Failure, guard, operation } from '../../infrastructure/operation';
 import { CCOMMONError } from '../errorsHandler';
 import { VIDEO_DEVICE } from '../localSipManager/devices';
 import { ManagerPart } from '../managerParts';
@@ -105,31 +105,35 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     }
   }
 
-  @operation({ names: ['callId', 'requestId', 'params'], called: true })
-  #joinConference(callId: string | undefined, _requestId: string | undefined, join: Join): void {
-    const { manager } = this;
-    if (!callId) {
-      const comment = 'ComMg_API : joinConference in Audio ; no CallId => do nothing !';
-      this.manager.refuse('MISSING_CALLID_PARAMETER', comment);
-    }
-    const place = placeFor(manager, join);
-    if (!place) {
-      this.startStackSIPWithDedicatedVideoSIPDevice(join);
-      return;
-    }
-    const block = blockOf(manager, place.phone, { except: callId });
-    if (block) failDialing(manager, block);
-    manager.reopen(callId);
-    const conversation = manager.library.conversations.getConversation(callId);
-    const isResumed = join.IM_media_just_joined === true;
-    if (!conversation || (!isResumed && !conversation.call.getMyId('im'))) {
-      this.#enterMessages(callId, join, conversation);
-      return;
-    }
-    const context = manager.needConversationContext(callId);
-    if (isResumed) showRunning(context);
-    if (!conversation.call.getMyId('audio')) this.#askForAudio(context, conversation, join, place);
-  }
+  readonly #joinConference = guard(
+    this,
+    'joinConference',
+    (callId: string | undefined, _requestId: string | undefined, join: Join): void => {
+      const { manager } = this;
+      if (!callId) {
+        const comment = 'ComMg_API : joinConference in Audio ; no CallId => do nothing !';
+        this.manager.refuse('MISSING_CALLID_PARAMETER', comment);
+      }
+      const place = placeFor(manager, join);
+      if (!place) {
+        this.startStackSIPWithDedicatedVideoSIPDevice(join);
+        return;
+      }
+      const block = blockOf(manager, place.phone, { except: callId });
+      if (block) failDialing(manager, block);
+      manager.reopen(callId);
+      const conversation = manager.library.conversations.getConversation(callId);
+      const isResumed = join.IM_media_just_joined === true;
+      if (!conversation || (!isResumed && !conversation.call.getMyId('im'))) {
+        this.#enterMessages(callId, join, conversation);
+        return;
+      }
+      const context = manager.needConversationContext(callId);
+      if (isResumed) showRunning(context);
+      if (!conversation.call.getMyId('audio')) this.#askForAudio(context, conversation, join, place);
+    },
+    { names: ['callId', 'requestId', 'params'], called: true, report: 'event' },
+  );
 
   /** Their first message brings him on. */
   #enterMessages(confId: string, join: Join, conversation: CConversation | undefined): void {

@@ -3,7 +3,7 @@ import { frontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import type { GuestParameters, PublicInfo } from '../../infrastructure/network';
-import { continued, operation } from '../../infrastructure/operation';
+import { continued, guard, operation } from '../../infrastructure/operation';
 import { keepSecret, maskAddress, maskData } from '../../infrastructure/secrets';
 import { platform } from '../../platform';
 import { type ConnectionMode, getParam, getUrlVars, setParam } from '../config';
@@ -106,15 +106,23 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
   }
 
   /** A channel that isn't in use at the start is listened to once it is. */
-  @operation({ report: 'record', answer: false })
-  #subscribeEventsZUK(): boolean {
-    return this.idZukLocatorsLoaded !== -1 || this.#webServices.subscribe();
-  }
+  readonly #subscribeEventsZUK = guard(
+    this,
+    'subscribeEventsZUK',
+    (): boolean => {
+      return this.idZukLocatorsLoaded !== -1 || this.#webServices.subscribe();
+    },
+    { report: 'record', answer: false },
+  );
 
-  @operation({ report: 'record' })
-  #subscribeEventsQAD(): void {
-    if (this.idQadLogin === -1) this.#sessionServer.subscribe();
-  }
+  readonly #subscribeEventsQAD = guard(
+    this,
+    'subscribeEventsQAD',
+    (): void => {
+      if (this.idQadLogin === -1) this.#sessionServer.subscribe();
+    },
+    { report: 'record' },
+  );
 
   protected override forgetUser(): void {
     this.loginParams = {};
@@ -123,12 +131,16 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     this.isSurvivabilityMode = false;
   }
 
-  @operation({ name: 'onConnectionMgr_ConnectSuccess', answer: false })
-  #onConnectSuccess(): boolean {
-    this.#connection.isReconnection = true;
-    logger.info(this.logCategory, `connected, middleware version ${VERSION}`);
-    return true;
-  }
+  readonly #onConnectSuccess = guard(
+    this,
+    'onConnectionMgr_ConnectSuccess',
+    (): boolean => {
+      this.#connection.isReconnection = true;
+      logger.info(this.logCategory, `connected, middleware version ${VERSION}`);
+      return true;
+    },
+    { answer: false, report: 'event' },
+  );
 
   get zukConnectionState(): ZukConnectionState {
     return this.#connection.zuk.state;
@@ -474,18 +486,22 @@ export class CQORConnectMgr extends CManager<typeof EVENTS> {
     routing.pleaseStopNomadic_sipMode();
   }
 
-  @operation({ name: 'logout' })
-  #endLogout(): void {
-    this.#connection.logout.ask();
-    this.#forgetCredentials();
-    // A configuration that came now would start the softphone again.
-    this.root.startedManager('localSipManager')?.fetch.begin();
-    const stop = () => {
-      if (this.#webServices.isInUse) this.#webServices.stop();
-    };
-    // Whoever logs in as he hears of the first channel's end has ended the other one.
-    if (this.#connection.isUndisturbed(stop)) this.#sessionServer.logoutIfLive();
-  }
+  readonly #endLogout = guard(
+    this,
+    'logout',
+    (): void => {
+      this.#connection.logout.ask();
+      this.#forgetCredentials();
+      // A configuration that came now would start the softphone again.
+      this.root.startedManager('localSipManager')?.fetch.begin();
+      const stop = () => {
+        if (this.#webServices.isInUse) this.#webServices.stop();
+      };
+      // Whoever logs in as he hears of the first channel's end has ended the other one.
+      if (this.#connection.isUndisturbed(stop)) this.#sessionServer.logoutIfLive();
+    },
+    { report: 'event' },
+  );
 
   // Which channels are in use
 

@@ -2,7 +2,7 @@ import { readTime } from '../../infrastructure/dates';
 import { fill } from '../../infrastructure/fill';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
-import { operation } from '../../infrastructure/operation';
+import { guard, operation } from '../../infrastructure/operation';
 import type { ComLogRecord, RemoteParty } from '../../infrastructure/records/comLog';
 import { splitList } from '../../infrastructure/texts';
 import { ManagerPart } from '../managerParts';
@@ -51,24 +51,28 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
 
   // Calls
 
-  @operation()
-  #setHistoryItemUsingZUKComLog(item: CHistoryItem, record: ComLogRecord): void {
-    const { id, acknowledged, answered, outgoing, reason, initialCalled, remoteParties } = record;
-    const { participantWhoFinallyAnswered: answering } = record;
-    const { participantManager } = this.manager.root;
-    const [begin, end] = [readTime(record.beginDate), readTime(record.endDate)];
-    item.id = id ?? '';
-    item.beginDateInMs = begin || end;
-    item.endDateInMs = end || begin;
-    Object.assign(item, { acknowledged, answered, outgoing });
-    // Of a call that was picked up the reason says nothing without him for whom it was.
-    if (reason && (reason !== 'PICKUP' || initialCalled)) item.reason = reason;
-    item.initialCalled = participantManager.party(initialCalled?.id?.phoneNumber, initialCalled?.id?.loginName);
-    item.participantWhoFinallyAnswered = participantManager.party(answering?.phoneNumber, answering?.login);
-    item.isMissed = [acknowledged, outgoing, answered].every((flag) => flag === 'false');
-    item.participants = remoteParties.flatMap((party) => this.#participantOf(party, id) ?? []);
-    if (remoteParties.length) this.#makeMeeting(item, record);
-  }
+  readonly #setHistoryItemUsingZUKComLog = guard(
+    this,
+    'setHistoryItemUsingZUKComLog',
+    (item: CHistoryItem, record: ComLogRecord): void => {
+      const { id, acknowledged, answered, outgoing, reason, initialCalled, remoteParties } = record;
+      const { participantWhoFinallyAnswered: answering } = record;
+      const { participantManager } = this.manager.root;
+      const [begin, end] = [readTime(record.beginDate), readTime(record.endDate)];
+      item.id = id ?? '';
+      item.beginDateInMs = begin || end;
+      item.endDateInMs = end || begin;
+      Object.assign(item, { acknowledged, answered, outgoing });
+      // Of a call that was picked up the reason says nothing without him for whom it was.
+      if (reason && (reason !== 'PICKUP' || initialCalled)) item.reason = reason;
+      item.initialCalled = participantManager.party(initialCalled?.id?.phoneNumber, initialCalled?.id?.loginName);
+      item.participantWhoFinallyAnswered = participantManager.party(answering?.phoneNumber, answering?.login);
+      item.isMissed = [acknowledged, outgoing, answered].every((flag) => flag === 'false');
+      item.participants = remoteParties.flatMap((party) => this.#participantOf(party, id) ?? []);
+      if (remoteParties.length) this.#makeMeeting(item, record);
+    },
+    { report: 'event' },
+  );
 
   #makeMeeting(item: CHistoryItem, { confCallId: meetingCallId, conferenceSubject }: ComLogRecord): void {
     if (!meetingCallId) return;
@@ -155,19 +159,23 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
 
   // Messages
 
-  @operation()
-  #setHistoryItemUsingQADComLog(item: CHistoryItem, entry: MessagesSource): void {
-    const { id, callid, startUtc, endUtc, participants } = entry;
-    const { participantManager } = this.manager.root;
-    item.id = `im_${id}`;
-    item.beginDateInMs = startUtc * 1000 || Date.now();
-    item.endDateInMs = endUtc * 1000 || Date.now();
-    item.callId = callid;
-    item.participants = splitList(participants).flatMap((identity) => {
-      const party = participantManager.party(identity);
-      return party && !party.isLoggedUser() ? party : [];
-    });
-  }
+  readonly #setHistoryItemUsingQADComLog = guard(
+    this,
+    'setHistoryItemUsingQADComLog',
+    (item: CHistoryItem, entry: MessagesSource): void => {
+      const { id, callid, startUtc, endUtc, participants } = entry;
+      const { participantManager } = this.manager.root;
+      item.id = `im_${id}`;
+      item.beginDateInMs = startUtc * 1000 || Date.now();
+      item.endDateInMs = endUtc * 1000 || Date.now();
+      item.callId = callid;
+      item.participants = splitList(participants).flatMap((identity) => {
+        const party = participantManager.party(identity);
+        return party && !party.isLoggedUser() ? party : [];
+      });
+    },
+    { report: 'event' },
+  );
 }
 
 /** What a record adds to somebody who is still looked for. */

@@ -1,7 +1,7 @@
 import { CConferenceList, type ConferenceErrors } from '../../infrastructure/conference';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
-import { continued, operation } from '../../infrastructure/operation';
+import { continued, guard } from '../../infrastructure/operation';
 import type { ConnectSuccess } from '../connectionEvents';
 import { ManagerPart } from '../managerParts';
 import type { CMeetingManager } from '.';
@@ -22,22 +22,26 @@ export class Loading extends ManagerPart<CMeetingManager> {
     }
   }
 
-  @operation({ names: ['connection'], called: true })
-  #loadQADConferences(connection: ConnectSuccess): void {
-    const { root, library } = this.manager;
-    const { ignoreReloadData } = connection;
-    this.#logTime(`loading ${ignoreReloadData ? 'only the current' : 'all'} conferences begins`);
-    root.systemManager.announce('onSystemMgr_initApplication', [{ key: 'LOADING_CONFERENCES_IN_PROGRESS' }]);
-    const answered = (answer: CConferenceList | ConferenceErrors | undefined) =>
-      this.#endLoadingConferences(connection, answer);
-    // After a break the next connection loads them.
-    const isSignedIn = root.connectManager.isQadConnected();
-    library.conferences.get(continued(this, isSignedIn ? library.server.whileCurrent(answered) : answered), {
-      [ignoreReloadData ? 'current_vanities' : 'all_vanities']: 1,
-      num_occurrences: 10,
-      show_video_links: 1,
-    });
-  }
+  readonly #loadQADConferences = guard(
+    this,
+    'loadQADConferences',
+    (connection: ConnectSuccess): void => {
+      const { root, library } = this.manager;
+      const { ignoreReloadData } = connection;
+      this.#logTime(`loading ${ignoreReloadData ? 'only the current' : 'all'} conferences begins`);
+      root.systemManager.announce('onSystemMgr_initApplication', [{ key: 'LOADING_CONFERENCES_IN_PROGRESS' }]);
+      const answered = (answer: CConferenceList | ConferenceErrors | undefined) =>
+        this.#endLoadingConferences(connection, answer);
+      // After a break the next connection loads them.
+      const isSignedIn = root.connectManager.isQadConnected();
+      library.conferences.get(continued(this, isSignedIn ? library.server.whileCurrent(answered) : answered), {
+        [ignoreReloadData ? 'current_vanities' : 'all_vanities']: 1,
+        num_occurrences: 10,
+        show_video_links: 1,
+      });
+    },
+    { names: ['connection'], called: true, report: 'event' },
+  );
 
   #endLoadingConferences(connection: ConnectSuccess, answer: CConferenceList | ConferenceErrors | undefined): void {
     const { manager } = this;

@@ -2,7 +2,7 @@ import { currentCall } from '../../infrastructure/calls';
 import { event } from '../../infrastructure/events';
 import { freshTime } from '../../infrastructure/ids';
 import type { CCoreLibrary } from '../../infrastructure/library';
-import { continued, operation } from '../../infrastructure/operation';
+import { continued, guard } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import type { MediaSession, MessagingCapabilities } from '../../infrastructure/ZUK/ZUKMessaging';
 import { CZUKError, type ErrorPayload } from '../errorsHandler';
@@ -150,25 +150,29 @@ export class CMessagingManager extends withParts(CManager<MessagingEvents>, part
     return this.library.zukProtocol.isAvailableFeatureRightProfile();
   }
 
-  @operation({ names: ['requestId'], called: true })
-  #initMessagingSystemInformation(requestId: string): void {
-    const { zukProtocol } = this.library;
-    const { voiceMail, voiceMailType: type } = this.root.participantManager.localParticipant;
-    const tell = (loadMessages: boolean, notification: boolean) => {
-      const capabilities = { loadMessages, notification };
-      const information = { requestId, number: voiceMail || undefined, type: type || undefined, capabilities };
-      this.announce('onMessagingMgr_systemInformation', [information]);
-    };
-    if (type === 'VM_UM' || type === 'EXTERNAL') {
-      const answered = (error?: ServiceError, capabilities?: MessagingCapabilities) => {
-        const request = { service: 'ZUKMessaging', operation: 'getCapabilities', isRepeated: true };
-        if (error) this.reportService(error, request);
-        tell(!!capabilities?.get, !!capabilities?.events && type === 'VM_UM');
+  readonly #initMessagingSystemInformation = guard(
+    this,
+    'initMessagingSystemInformation',
+    (requestId: string): void => {
+      const { zukProtocol } = this.library;
+      const { voiceMail, voiceMailType: type } = this.root.participantManager.localParticipant;
+      const tell = (loadMessages: boolean, notification: boolean) => {
+        const capabilities = { loadMessages, notification };
+        const information = { requestId, number: voiceMail || undefined, type: type || undefined, capabilities };
+        this.announce('onMessagingMgr_systemInformation', [information]);
       };
-      zukProtocol.getMessagingCapabilities(continued(this, answered));
-    } else if (type === 'VM_LOCAL_STORAGE') tell(true, !!zukProtocol.isVersionIsSuperiorOrEqualsToVersion8());
-    else tell(false, false);
-  }
+      if (type === 'VM_UM' || type === 'EXTERNAL') {
+        const answered = (error?: ServiceError, capabilities?: MessagingCapabilities) => {
+          const request = { service: 'ZUKMessaging', operation: 'getCapabilities', isRepeated: true };
+          if (error) this.reportService(error, request);
+          tell(!!capabilities?.get, !!capabilities?.events && type === 'VM_UM');
+        };
+        zukProtocol.getMessagingCapabilities(continued(this, answered));
+      } else if (type === 'VM_LOCAL_STORAGE') tell(true, !!zukProtocol.isVersionIsSuperiorOrEqualsToVersion8());
+      else tell(false, false);
+    },
+    { names: ['requestId'], called: true, report: 'event' },
+  );
 
   #takeSystem(information: SystemInformation | undefined): void {
     this.systemInformation = information;

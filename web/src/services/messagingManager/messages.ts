@@ -1,7 +1,7 @@
 import { freshTime } from '../../infrastructure/ids';
 import type { MessageInfo, PushedMessage } from '../../infrastructure/jebEvents';
 import { logger } from '../../infrastructure/logging';
-import { continued, operation } from '../../infrastructure/operation';
+import { continued, guard, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import type { VoiceMessage } from '../../infrastructure/ZUK/ZUKMessaging';
 import { changedParty } from '../changedParty';
@@ -201,25 +201,29 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
 
   // Senders
 
-  @operation('message')
-  #decodeInfoMessage({ msgId: id, type, from, date, ...rest }: MessageData): VoiceMessageJson | undefined {
-    if (type && type !== 'VOICE') return undefined;
-    const { length, callable, unRead, priority } = rest;
-    const sender = this.#senderOf(from);
-    return {
-      name: sender?.nickname || undefined,
-      sender: this.manager.root.participantManager.serializeParticipant(sender ?? unknownSender(from)),
-      msSinceFirstOf1970: date ? Date.parse(date) : Date.now(),
-      length,
-      callable,
-      unRead,
-      date,
-      id,
-      type,
-      from,
-      priority,
-    };
-  }
+  readonly #decodeInfoMessage = guard(
+    this,
+    'decodeInfoMessage',
+    ({ msgId: id, type, from, date, ...rest }: MessageData): VoiceMessageJson | undefined => {
+      if (type && type !== 'VOICE') return undefined;
+      const { length, callable, unRead, priority } = rest;
+      const sender = this.#senderOf(from);
+      return {
+        name: sender?.nickname || undefined,
+        sender: this.manager.root.participantManager.serializeParticipant(sender ?? unknownSender(from)),
+        msSinceFirstOf1970: date ? Date.parse(date) : Date.now(),
+        length,
+        callable,
+        unRead,
+        date,
+        id,
+        type,
+        from,
+        priority,
+      };
+    },
+    { names: ['message'], report: 'event' },
+  );
 
   #senderOf(from: string): CParticipant | undefined {
     const { participantManager } = this.manager.root;

@@ -1,5 +1,5 @@
 import { logger } from '../../infrastructure/logging';
-import { operation } from '../../infrastructure/operation';
+import { guard, operation } from '../../infrastructure/operation';
 import { Backlog } from '../backlog';
 import { ManagerPart } from '../managerParts';
 import { askDialable, isSameNumber } from '../numbers';
@@ -52,61 +52,69 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
   }
 
   /** Several contacts have his number: one that stands for them all becomes his. */
-  @operation({ names: ['record', 'requestId'], name: 'eventHandler_onNativeUserUpdatedWithSharedNumber' })
-  #takeShared(match: SharedMatch | undefined, _requestId?: string): void {
-    const { manager } = this;
-    const number = match?.sharedNativeUserList?.[0]?.participantId;
-    if (!match || !number) {
-      const missing = match ? 'sharedNativeUserList' : 'parameter';
-      const event = 'onParticipantMgr_nativeUserUpdateWithSharedNumber';
-      logger.warn(this.logCategory, `Receive event '${event}' without ${missing}`);
-      return;
-    }
-    const { sharedNativeUserList, participant, sendUpdateEvent } = match;
-    const known =
-      manager.getValidOrEmptyNativeUserOfParticipant(participant) ??
-      manager.getValidOrEmptyNativeUserOfParticipant({ phoneNumber: number });
-    const key = known?.participantId ?? number;
-    const contact = new CNativeUser(key);
-    contact.phoneNumberList.push({ type: 'business', number, main: true, isShared: true });
-    contact.initSharedInfo(sharedNativeUserList);
-    if (isConfirmed(known, contact)) return;
-    this.#drop(known, participant);
-    const { canonicalNumber, dialableNumber } = participant;
-    for (const place of [key, canonicalNumber, dialableNumber]) {
-      if (place) manager.nativeUsersByParticipantId[place] = contact;
-    }
-    if (sendUpdateEvent) {
-      manager.sendEventOfUpdatedParticipant(participant, undefined, 'onNativeUserUpdatedWithSharedNumber');
-    }
-  }
+  readonly #takeShared = guard(
+    this,
+    'eventHandler_onNativeUserUpdatedWithSharedNumber',
+    (match: SharedMatch | undefined, _requestId?: string): void => {
+      const { manager } = this;
+      const number = match?.sharedNativeUserList?.[0]?.participantId;
+      if (!match || !number) {
+        const missing = match ? 'sharedNativeUserList' : 'parameter';
+        const event = 'onParticipantMgr_nativeUserUpdateWithSharedNumber';
+        logger.warn(this.logCategory, `Receive event '${event}' without ${missing}`);
+        return;
+      }
+      const { sharedNativeUserList, participant, sendUpdateEvent } = match;
+      const known =
+        manager.getValidOrEmptyNativeUserOfParticipant(participant) ??
+        manager.getValidOrEmptyNativeUserOfParticipant({ phoneNumber: number });
+      const key = known?.participantId ?? number;
+      const contact = new CNativeUser(key);
+      contact.phoneNumberList.push({ type: 'business', number, main: true, isShared: true });
+      contact.initSharedInfo(sharedNativeUserList);
+      if (isConfirmed(known, contact)) return;
+      this.#drop(known, participant);
+      const { canonicalNumber, dialableNumber } = participant;
+      for (const place of [key, canonicalNumber, dialableNumber]) {
+        if (place) manager.nativeUsersByParticipantId[place] = contact;
+      }
+      if (sendUpdateEvent) {
+        manager.sendEventOfUpdatedParticipant(participant, undefined, 'onNativeUserUpdatedWithSharedNumber');
+      }
+    },
+    { names: ['record', 'requestId'], report: 'event' },
+  );
 
   /** His contact has been found, or has gone. */
-  @operation({ names: ['record', 'requestId'], name: 'eventHandler_onNativeUserUpdated' })
-  #take(match: Match | undefined, requestId?: string): void {
-    if (!match) {
-      logger.warn(this.logCategory, "Receive event 'onParticipantMgr_nativeUserUpdate' without parameter");
-      return;
-    }
-    const { manager } = this;
-    const { nativeUser, participant, sendUpdateEvent } = match;
-    const known = manager.getValidOrEmptyNativeUserOfParticipant(participant);
-    const key = (nativeUser && known?.participantId) ?? keyOf(participant);
-    if (!key) return;
-    const contact = nativeUser ?? new CNativeUser(key, 'EMPTY');
-    if (isConfirmed(known, contact) || (nativeUser && this.#givesWay(participant, nativeUser, requestId))) return;
-    this.#drop(known, participant);
-    contact.setParticipantId(key);
-    manager.nativeUsersByParticipantId[key] = contact;
-    const { nativeId } = contact;
-    if (nativeId) this.#places.set(nativeId, (this.#places.get(nativeId) ?? new Set()).add(key));
-    contact.setIMAddrWithType((address) => manager.root.systemManager.isThisUrlInFedaratedDomains(address));
-    this.#addAliases(contact, participant);
-    if (!sendUpdateEvent) return;
-    const { userid, phoneNumber } = participant;
-    const kept = manager.getInfoParticipant(userid || phoneNumber) ?? participant;
-    manager.sendEventOfUpdatedParticipant(kept, undefined, 'onNativeUserUpdated');
-  }
+  readonly #take = guard(
+    this,
+    'eventHandler_onNativeUserUpdated',
+    (match: Match | undefined, requestId?: string): void => {
+      if (!match) {
+        logger.warn(this.logCategory, "Receive event 'onParticipantMgr_nativeUserUpdate' without parameter");
+        return;
+      }
+      const { manager } = this;
+      const { nativeUser, participant, sendUpdateEvent } = match;
+      const known = manager.getValidOrEmptyNativeUserOfParticipant(participant);
+      const key = (nativeUser && known?.participantId) ?? keyOf(participant);
+      if (!key) return;
+      const contact = nativeUser ?? new CNativeUser(key, 'EMPTY');
+      if (isConfirmed(known, contact) || (nativeUser && this.#givesWay(participant, nativeUser, requestId))) return;
+      this.#drop(known, participant);
+      contact.setParticipantId(key);
+      manager.nativeUsersByParticipantId[key] = contact;
+      const { nativeId } = contact;
+      if (nativeId) this.#places.set(nativeId, (this.#places.get(nativeId) ?? new Set()).add(key));
+      contact.setIMAddrWithType((address) => manager.root.systemManager.isThisUrlInFedaratedDomains(address));
+      this.#addAliases(contact, participant);
+      if (!sendUpdateEvent) return;
+      const { userid, phoneNumber } = participant;
+      const kept = manager.getInfoParticipant(userid || phoneNumber) ?? participant;
+      manager.sendEventOfUpdatedParticipant(kept, undefined, 'onNativeUserUpdated');
+    },
+    { names: ['record', 'requestId'], report: 'event' },
+  );
 
   /**
    * Two parties with the same contact are one person: the favourite stays, else whoever had the contact first. Two

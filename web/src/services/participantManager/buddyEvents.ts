@@ -1,6 +1,6 @@
 import type { CUser, NonBuddyChange, UserChange } from '../../infrastructure/contacts';
 import { logger } from '../../infrastructure/logging';
-import { operation } from '../../infrastructure/operation';
+import { guard } from '../../infrastructure/operation';
 import type { Value } from '../../infrastructure/server';
 import { CQADError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
@@ -57,23 +57,27 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
   }
 
   /** `info` is how the host has described him, with the keys that have changed since. */
-  @operation({ names: ['buddy', 'info', 'requestId'], name: 'eventHandler_onUserAdd' })
-  #add(buddy: CUser, info?: ParticipantInfo, requestId?: string): void {
-    const { manager } = this;
-    const favourite = this.#favouriteOf(buddy, 'added');
-    manager.announceFavourite(favourite, 'addedFavourite', requestId);
-    const { type, phoneNumber } = favourite;
-    const isOutside = type === 'FEDERATED_USER' && !manager.isKVPhoneNumber(phoneNumber);
-    if (phoneNumber && (type === 'SPEED_DIAL' || isOutside)) {
-      askDialable(manager, phoneNumber, (number) => {
-        if (number === '') logger.error(this.logCategory, noNumber('dialable', `(${phoneNumber}) just created`));
-        if (number && this.#isContact(buddy)) this.#takeDialable(buddy, favourite, number, requestId);
-      });
-    }
-    if (info && haveKeysChanged(info)) {
-      manager.announce('onParticipantMgr_participantKeysChanged', [{ requestId, participant: info }]);
-    }
-  }
+  readonly #add = guard(
+    this,
+    'eventHandler_onUserAdd',
+    (buddy: CUser, info?: ParticipantInfo, requestId?: string): void => {
+      const { manager } = this;
+      const favourite = this.#favouriteOf(buddy, 'added');
+      manager.announceFavourite(favourite, 'addedFavourite', requestId);
+      const { type, phoneNumber } = favourite;
+      const isOutside = type === 'FEDERATED_USER' && !manager.isKVPhoneNumber(phoneNumber);
+      if (phoneNumber && (type === 'SPEED_DIAL' || isOutside)) {
+        askDialable(manager, phoneNumber, (number) => {
+          if (number === '') logger.error(this.logCategory, noNumber('dialable', `(${phoneNumber}) just created`));
+          if (number && this.#isContact(buddy)) this.#takeDialable(buddy, favourite, number, requestId);
+        });
+      }
+      if (info && haveKeysChanged(info)) {
+        manager.announce('onParticipantMgr_participantKeysChanged', [{ requestId, participant: info }]);
+      }
+    },
+    { names: ['buddy', 'info', 'requestId'], report: 'event' },
+  );
 
   /** Lets a favourite be found by his number as it is dialled. Whoever was kept under it was him. */
   #takeDialable(buddy: CUser, favourite: CParticipant, dialableNumber: string, requestId?: string): void {
@@ -133,37 +137,41 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
   }
 
   /** He is kept as anybody else whom the user has met. */
-  @operation({ names: ['buddy', 'requestId'], name: 'eventHandler_onUserDelete' })
-  #remove(buddy: CUser, requestId?: string): void {
-    const { manager } = this;
-    const { type, userid, presence } = buddy;
-    const participant = participantOf(buddy, 'removed');
-    const isFollowed = manager.isPresenceSubscribed(userid);
-    if (isFollowed && presence.simple) {
-      participant.basicPresence = presence.simple;
-      participant.presence = participant.decodeSimplePresence();
-    }
-    manager.updateIMCapabilities(participant);
-    const keep = () => {
-      manager.storeLocalInformation(participant);
-      if (isFollowed) manager.requestPresenceFromQad();
-    };
-    const { phoneNumber } = participant;
-    if (type !== 'speed_dial' && type !== 'external') keep();
-    else if (phoneNumber) {
-      askDialable(manager, phoneNumber, (number) => {
-        if (!number || this.#isContact(buddy)) return;
-        // All that is left of him is a number.
-        Object.assign(participant, { id: number, phoneNumber: number, userid: number });
-        delete manager.additionalNumbers[number];
-        keep();
-        manager.announceFavourite(participant, 'deletedFavouriteDialable', requestId);
-        const keys = { phoneNumber: number, oldPhoneNumber: phoneNumber, userid: number };
-        manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: keys, requestId }]);
-      });
-    }
-    manager.announceFavourite(participant, 'deletedFavourite', requestId);
-  }
+  readonly #remove = guard(
+    this,
+    'eventHandler_onUserDelete',
+    (buddy: CUser, requestId?: string): void => {
+      const { manager } = this;
+      const { type, userid, presence } = buddy;
+      const participant = participantOf(buddy, 'removed');
+      const isFollowed = manager.isPresenceSubscribed(userid);
+      if (isFollowed && presence.simple) {
+        participant.basicPresence = presence.simple;
+        participant.presence = participant.decodeSimplePresence();
+      }
+      manager.updateIMCapabilities(participant);
+      const keep = () => {
+        manager.storeLocalInformation(participant);
+        if (isFollowed) manager.requestPresenceFromQad();
+      };
+      const { phoneNumber } = participant;
+      if (type !== 'speed_dial' && type !== 'external') keep();
+      else if (phoneNumber) {
+        askDialable(manager, phoneNumber, (number) => {
+          if (!number || this.#isContact(buddy)) return;
+          // All that is left of him is a number.
+          Object.assign(participant, { id: number, phoneNumber: number, userid: number });
+          delete manager.additionalNumbers[number];
+          keep();
+          manager.announceFavourite(participant, 'deletedFavouriteDialable', requestId);
+          const keys = { phoneNumber: number, oldPhoneNumber: phoneNumber, userid: number };
+          manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: keys, requestId }]);
+        });
+      }
+      manager.announceFavourite(participant, 'deletedFavourite', requestId);
+    },
+    { names: ['buddy', 'requestId'], report: 'event' },
+  );
 
   /** Somebody wants to have the user among his contacts. A colleague may; of others the host decides. */
   #onRequest(buddy: CUser): void {

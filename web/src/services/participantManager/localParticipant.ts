@@ -1,7 +1,7 @@
 import { deepCopy, equals } from '../../infrastructure/data';
 import type { Avatar, CUserPhones } from '../../infrastructure/localUser';
 import { logger } from '../../infrastructure/logging';
-import { continued, type Failure, operation } from '../../infrastructure/operation';
+import { continued, type Failure, guard, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import type { DialingRule } from '../../infrastructure/records/dialingRule';
 import type { Device } from '../../infrastructure/ZUK/account';
@@ -314,16 +314,20 @@ export class CLocalParticipant {
     this.#manager.library.zukProtocol.getAssistants(this.#login, answered);
   }
 
-  @operation({ called: 'getManagers' })
-  #askManagers(): void {
-    const request = { service: ASSISTANCE, operation: 'getManagers' };
-    const answered = this.#manager.answered(request, (managers: string[]) => {
-      if (!managers.length) return;
-      this.#takeRole('ASSISTANT');
-      this.#assistance?.handleAssistantData(managers);
-    });
-    this.#manager.library.zukProtocol.getManagers(this.#login, answered);
-  }
+  readonly #askManagers = guard(
+    this,
+    'askManagers',
+    (): void => {
+      const request = { service: ASSISTANCE, operation: 'getManagers' };
+      const answered = this.#manager.answered(request, (managers: string[]) => {
+        if (!managers.length) return;
+        this.#takeRole('ASSISTANT');
+        this.#assistance?.handleAssistantData(managers);
+      });
+      this.#manager.library.zukProtocol.getManagers(this.#login, answered);
+    },
+    { called: 'getManagers', report: 'event' },
+  );
 
   #takeRole(role: ManagerAssistantRole): void {
     this.managerAssistantRole = role;

@@ -2,7 +2,7 @@ import { equals } from '../../infrastructure/data';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { freshTime } from '../../infrastructure/ids';
 import type { JebEvents } from '../../infrastructure/jebEvents';
-import { operation } from '../../infrastructure/operation';
+import { guard } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { LocalDevice, LocalParticipantJson } from '../participantManager';
 import type { CRoutingManager } from '.';
@@ -51,16 +51,20 @@ export class Following extends ManagerPart<CRoutingManager> {
   }
 
   /** The server has refused a change after it had accepted it. */
-  @operation({ names: ['requestId', 'resultCode', 'cause', 'destinationType', 'comment'], called: true })
-  #tellFailure(...[given, resultCode, cause, destinationType, comment]: JebEvents['onRoutingManagementFailed']): void {
-    const { manager } = this;
-    const failure = { resultCode, cause, destinationType, comment };
-    const requestId = given || madeId('onRoutingManagementFailed');
-    const event = 'onRoutingMgr_RoutingManagementFailed';
-    const line = `dispatch ${event} requestId ${requestId} - Error: ${Object.values(failure).join(' / ')}`;
-    manager.announce(event, [requestId, failure], line);
-    manager.reportService(failure, { ...routingRequest(event, event), requestId });
-  }
+  readonly #tellFailure = guard(
+    this,
+    'tellFailure',
+    (...[given, resultCode, cause, destinationType, comment]: JebEvents['onRoutingManagementFailed']): void => {
+      const { manager } = this;
+      const failure = { resultCode, cause, destinationType, comment };
+      const requestId = given || madeId('onRoutingManagementFailed');
+      const event = 'onRoutingMgr_RoutingManagementFailed';
+      const line = `dispatch ${event} requestId ${requestId} - Error: ${Object.values(failure).join(' / ')}`;
+      manager.announce(event, [requestId, failure], line);
+      manager.reportService(failure, { ...routingRequest(event, event), requestId });
+    },
+    { names: ['requestId', 'resultCode', 'cause', 'destinationType', 'comment'], called: true, report: 'event' },
+  );
 
   /** Reads the user's routing again, for a change that the server doesn't tell of. The next connection does so anyway. */
   updateRoutingForUI(requestId: string | undefined): void {
