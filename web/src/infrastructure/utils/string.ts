@@ -1,4 +1,4 @@
-import { decodeHTML } from 'entities';
+import { platform } from '../../platform';
 
 /** Applies pairs of a pattern and its replacement in order. */
 export function applyRegExps(text: string | undefined, ...pairs: (RegExp | string)[]): string {
@@ -48,9 +48,9 @@ export function downgradeUTF8(text: string): string | null {
   return isUTF8(plain) ? null : plain;
 }
 
-/** Decodes character references, named and numeric, in names that the server sends. */
+/** Decodes character references, named and numeric, in names that the server sends. What looks like markup stays. */
 export function decodeAmpersand(text: string): string {
-  return text?.includes('&') ? decodeHTML(text) : text;
+  return text?.includes('&') ? platform().textOfHtml(text.replaceAll('<', '&lt;')) : text;
 }
 
 export function parseSpecial(text: string): string | boolean | null {

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { startPlatform } from '../../../../dev/testing';
 import { array, bool, browser, CLRUCache, CSettingsObj, object, string, strToJSON, timerObj } from '.';
 
 describe('timerObj', () => {
@@ -101,8 +102,12 @@ test('sorted lists are searched and filled by halving', () => {
   ]);
 });
 
+test('names that the server sends are decoded, and nothing in them is taken for markup', () => {
+  startPlatform();
+  expect(string.decodeAmpersand('a &amp; b &#233; &eacute; <i>x</i> &lt;b&gt;')).toBe('a & b é é <i>x</i> <b>');
+});
+
 test.each([
-  [string.decodeAmpersand('a &amp; b &#233; &eacute; <i>'), 'a & b é é <i>'],
   [string.capitalizeWords('hello WORLD'), 'Hello World '],
   [string.htmlUnescape('&amp;lt;a&#62;<BR/>b'), '<a>\nb'],
   [string.downgradeUTF8('\u2018a\u201d\u2013é'), '\'a"-é'],
