@@ -80,6 +80,7 @@ test('a throwing subscriber ends the dispatch, or only itself where failures are
     null,
     'one',
     function broken() {
+      if (events_config.hide_exceptions) bus.unsubscribe('one', 1);
       throw new Error('oops');
     },
     undefined,

@@ -184,14 +184,16 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
       for (let index = 0; index < count; index++) {
         const subscription = subscriptions[index] as Subscription;
         if (!subscription.active || !matches(subscription.filter, args)) continue;
+        // It may end its own subscription, which forgets it.
+        const { callback, thisObj } = subscription;
         try {
-          if (!subscription.callback.apply(subscription.thisObj, args ?? [])) succeeded = false;
+          if (!callback.apply(thisObj, args ?? [])) succeeded = false;
         } catch (error) {
           if (!events_config.hide_exceptions) {
             logFailedDispatch(eventId, messageOf(error));
             return undefined;
           }
-          const name = typeof subscription.callback === 'function' ? subscription.callback.name : 'EMPTY';
+          const name = typeof callback === 'function' ? callback.name : 'EMPTY';
           log(
             'error',
             `!! CATCH ERROR in events::dispatch - there is an exception into the treatment of a listener of event=${eventId} , exception originator name=${name} , error message=${messageOf(error)}`,
