@@ -3,9 +3,12 @@ import { guard, messageOf } from './operation';
 
 type Logger = { debug(category: string | undefined, message: string): void };
 
-interface Running {
-  readonly handle: ReturnType<typeof setTimeout>;
-  readonly id: number;
+type Kind = 'Timeout' | 'Interval';
+
+interface Clock {
+  /** Seconds. */
+  delay: number;
+  running?: { readonly handle: ReturnType<typeof setTimeout>; since: number };
 }
 
 /**
@@ -17,10 +20,7 @@ export class timerObj {
   readonly #name: string;
   readonly #owner: string;
   #log: ((line: string) => void) | undefined;
-  #timeout: (Running & { since: number }) | undefined;
-  #timeoutDelay = 12;
-  #interval: (Running & { since: number }) | undefined;
-  #intervalDelay = 12;
+  readonly #clocks: Readonly<Record<Kind, Clock>> = { Timeout: { delay: 12 }, Interval: { delay: 12 } };
 
   /** An owner that logs elsewhere gives its name, which leads each line, and its own way to write one. */
   constructor(name: string, owner = '', log?: (line: string) => void) {
@@ -39,7 +39,7 @@ export class timerObj {
   }
 
   get_timeoutId(): number | undefined {
-    return this.#timeout?.id;
+    return this.#idOf('Timeout');
   }
 
   get_name(): string {
@@ -47,74 +47,64 @@ export class timerObj {
   }
 
   _setTimeout(callback?: () => void, seconds?: number): void {
-    if (this.#timeout) this._clearTimeout('clear existing timeout before new  _setTimeout');
-    if (seconds) this.#timeoutDelay = seconds;
-    if (!callback) return;
-    const delay = this.#timeoutDelay;
-    const step = guard(this, this.#name, callback);
-    try {
-      const handle = setTimeout(() => {
-        this.#write('_setTimeout', this.#timeout?.id, `treatment start - ${delay}s elapsed`);
-        this._clearTimeout('treatment start, so clear current timer and do the callback');
-        step();
-      }, delay * 1000);
-      this.#timeout = { handle, id: Number(handle), since: Date.now() };
-      this.#write('_setTimeout', this.#timeout.id, `will start in ${delay}s`);
-    } catch (error) {
-      this.#writeFailure('_setTimeout', this.#timeout?.id, error);
-    }
+    this.#start('Timeout', 'clear existing timeout before new  _setTimeout', callback, seconds);
   }
 
   _clearTimeout(label = ''): void {
-    if (!this.#timeout) {
-      this.#write('_clearTimeout', undefined, `no timeoutId, nothing to stop - ${label}`);
-      return;
-    }
-    const { handle, id, since } = this.#timeout;
-    clearTimeout(handle);
-    this.#write('_clearTimeout', id, `stop at ${elapsedSince(since)}s before the ${this.#timeoutDelay}s - ${label}`);
-    this.#timeout = undefined;
+    this.#stop('Timeout', label);
   }
 
   _setInterval(callback?: () => void, seconds?: number): void {
-    if (this.#interval) this._clearInterval('clear existing interval before new _setInterval');
-    if (seconds) this.#intervalDelay = seconds;
-    if (!callback) return;
-    const delay = this.#intervalDelay;
-    const step = guard(this, this.#name, callback);
-    try {
-      const handle = setInterval(() => {
-        if (this.#interval) this.#interval.since = Date.now();
-        this.#write('_setInterval', this.#interval?.id, `treatment start - ${delay}s elapsed`);
-        step();
-      }, delay * 1000);
-      this.#interval = { handle, id: Number(handle), since: Date.now() };
-      this.#write('_setInterval', this.#interval.id, `will start in ${delay}s`);
-    } catch (error) {
-      this.#writeFailure('_setInterval', this.#interval?.id, error);
-    }
+    this.#start('Interval', 'clear existing interval before new _setInterval', callback, seconds);
   }
 
   _clearInterval(label = ''): void {
-    if (!this.#interval) {
-      this.#write('_clearInterval', undefined, `no intervalId, nothing to stop - ${label}`);
-      return;
+    this.#stop('Interval', label);
+  }
+
+  #start(kind: Kind, replaced: string, callback?: () => void, seconds?: number): void {
+    const clock = this.#clocks[kind];
+    if (clock.running) this.#stop(kind, replaced);
+    if (seconds) clock.delay = seconds;
+    if (!callback) return;
+    const { delay } = clock;
+    const step = guard(this, this.#name, callback);
+    const tick = () => {
+      if (kind === 'Interval' && clock.running) clock.running.since = Date.now();
+      this.#write(`_set${kind}`, kind, `treatment start - ${delay}s elapsed`);
+      if (kind === 'Timeout') this.#stop(kind, 'treatment start, so clear current timer and do the callback');
+      step();
+    };
+    try {
+      const handle = (kind === 'Timeout' ? setTimeout : setInterval)(tick, delay * 1000);
+      clock.running = { handle, since: Date.now() };
+      this.#write(`_set${kind}`, kind, `will start in ${delay}s`);
+    } catch (error) {
+      const place = `${this.#owner || 'CNetwork'}::${this.#name}::_set${kind}(${this.#idOf(kind) ?? ''})`;
+      const line = `!!! CATCH ERROR in ${place} : ${messageOf(error)}`;
+      if (this.#log) this.#log(line);
+      else logger.error('timerObj', line);
     }
-    const { handle, id, since } = this.#interval;
-    clearInterval(handle);
-    this.#write('_clearInterval', id, `stop at ${elapsedSince(since)}s before the ${this.#intervalDelay}s - ${label}`);
-    this.#interval = undefined;
   }
 
-  #write(step: string, id: number | undefined, text: string): void {
-    this.#log?.(`${this.#owner}::${this.#name}::${step}(${id ?? ''}) - ${text}`);
+  #stop(kind: Kind, label: string): void {
+    const clock = this.#clocks[kind];
+    const { running, delay } = clock;
+    if (running) {
+      // Both kinds end so.
+      clearTimeout(running.handle);
+      this.#write(`_clear${kind}`, kind, `stop at ${elapsedSince(running.since)}s before the ${delay}s - ${label}`);
+      clock.running = undefined;
+    } else this.#write(`_clear${kind}`, kind, `no ${kind.toLowerCase()}Id, nothing to stop - ${label}`);
   }
 
-  #writeFailure(step: string, id: number | undefined, error: unknown): void {
-    const place = `${this.#owner || 'CNetwork'}::${this.#name}::${step}(${id ?? ''})`;
-    const line = `!!! CATCH ERROR in ${place} : ${messageOf(error)}`;
-    if (this.#log) this.#log(line);
-    else logger.error('timerObj', line);
+  #idOf(kind: Kind): number | undefined {
+    const { running } = this.#clocks[kind];
+    return running && Number(running.handle);
+  }
+
+  #write(step: string, kind: Kind, text: string): void {
+    this.#log?.(`${this.#owner}::${this.#name}::${step}(${this.#idOf(kind) ?? ''}) - ${text}`);
   }
 }
 
