@@ -68,6 +68,10 @@ test('a live secret is masked by its value, wherever it stands and however it is
     sessionId: 'XXXXXX',
     list: [{ sipSessionId: 'sip1' }],
   });
+  // One that has just become known, in a line that has been written already.
+  const line = maskText('the id sid-4712');
+  keepSecret('sid-4712');
+  expect(maskText(line)).toBe('the id XXXXXX');
 });
 
 test('a session id with special characters is masked in its escaped forms too', () => {

@@ -67,6 +67,9 @@ const SHORTEST_ID = 6;
 const words: Known = new Map();
 const phrases: Known = new Map();
 
+/** What has been masked last: a line may come again on its way from one log into the next. */
+let latest = '';
+
 /** What stands beside a whole word. The letter or digit in front may be the end of an escape: \n, %20. */
 const WORD_START = String.raw`(?<=^|[^\p{L}\p{N}_]|\\[nrt]|%[\dA-Fa-f]{2})`;
 const WORD_END = String.raw`(?![\p{L}\p{N}_])`;
@@ -83,6 +86,7 @@ export function keepPassword(value: unknown): void {
 }
 
 function keep(known: Known, value: string, pattern: string): void {
+  latest = '';
   known.delete(value);
   known.set(value, new RegExp(pattern, 'gu'));
   const [oldest] = known.keys();
@@ -108,7 +112,8 @@ function written(value: string): string {
 /** A text for the log. */
 export function maskText(text: string): string {
   // The names would hide no more than the beginning of a phrase, and a plain word may be one of the names.
-  return maskKnown(words, maskNamed(maskKnown(phrases, maskKnown(sessionIds, text))));
+  if (text !== latest) latest = maskKnown(words, maskNamed(maskKnown(phrases, maskKnown(sessionIds, text))));
+  return latest;
 }
 
 function maskKnown(known: Known, text: string): string {

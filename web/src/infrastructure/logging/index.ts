@@ -162,8 +162,8 @@ export class CQORLogger {
     }
     if (level.rank < this.#threshold) return;
     const caller = this.#replaying ? undefined : currentCall()?.name;
-    const line = typeof message === 'function' ? message() : message;
-    const text = maskText(caller ? `${caller}(...) - ${line}` : line);
+    const line = maskText(typeof message === 'function' ? message() : message);
+    const text = caller ? `${caller}(...) - ${line}` : line;
     for (const output of this.#outputs) {
       // A live session id may serve as the log's own.
       const sessionId = this.#sessionId && maskText(this.#sessionId);
