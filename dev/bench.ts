@@ -85,11 +85,12 @@ const payload = {
   participant: { userId: 'al', phone: '+33123456789', mails: ['al@example.com'] },
   capabilities: ['hold', 'transfer'],
 };
-const text = JSON.stringify(payload);
+// The same line twice in a row costs less.
+const texts = [JSON.stringify(payload), JSON.stringify({ ...payload, callId: 'b2c3d4' })] as const;
 compare(
   'a written log line',
   'JSON.stringify of its payload',
-  () => logger.info('CommMgr', text),
+  (index) => logger.info('CommMgr', texts[index % 2 ? 1 : 0]),
   () => {
     sum += JSON.stringify(payload).length;
   },
