@@ -5,6 +5,7 @@ import { CConferenceList } from './conference';
 import { CUserList } from './contacts';
 import { CConversationManager } from './conversation';
 import { CDebug } from './debug';
+import { CDirectory } from './directory';
 import { CJebEventsDispatcher } from './jebEvents';
 import { CLocalUser } from './localUser';
 import { type CQORLogger, type LogOptions, logger } from './logging';
@@ -60,6 +61,8 @@ export class CCoreLibrary {
   readonly clientMessage: CClientMessage;
   readonly localStorage: CStorage;
   readonly communicationsLog: CCommunicationsLog;
+  /** For front ends that search the session server's users themselves: no manager does. */
+  readonly CDirectory = CDirectory;
   /** Lets the host try out how the middleware takes a message of the server. */
   readonly mockEventPipeEvent = {
     injectEventPipeEvent: (message?: { readonly e: string; readonly params: unknown[] | string }): void => {

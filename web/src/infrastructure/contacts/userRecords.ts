@@ -64,11 +64,15 @@ class UsersById {
 
 /** The users and groups of a list, and where each user is found. */
 export class UserRecords extends CEventDispatcher<typeof EVENTS> {
-  readonly groups = keyedRecord<CGroup>();
-  readonly usersByLoginName = keyedRecord<CUser>();
-  readonly usersByOfficePhone = keyedRecord<CUser>();
   readonly #members = new UsersById();
   readonly #temporary = new UsersById();
+  readonly groups = keyedRecord<CGroup>();
+  /** The members, under their ids as the server spells them. `getUser` finds one whatever the spelling. */
+  readonly users: Readonly<Record<string, CUser>> = this.#members.all;
+  readonly usersByLoginName = keyedRecord<CUser>();
+  readonly usersByOfficePhone = keyedRecord<CUser>();
+  /** Those who are no members, but were asked after. */
+  readonly tempUsers: Readonly<Record<string, CUser>> = this.#temporary.all;
 
   constructor() {
     super(EVENTS);
@@ -76,16 +80,6 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
 
   get logCategory(): string {
     return logger.Category.contacts;
-  }
-
-  /** The members, under their ids as the server spells them. `getUser` finds one whatever the spelling. */
-  get users(): Readonly<Record<string, CUser>> {
-    return this.#members.all;
-  }
-
-  /** Those who are no members, but were asked after. */
-  get tempUsers(): Readonly<Record<string, CUser>> {
-    return this.#temporary.all;
   }
 
   getUser(userid: string | undefined): CUser | undefined {

@@ -30,13 +30,15 @@ const NEED_LEGS = new Set(
 );
 
 /** The session server's view of one call: its legs, and the commands for them. Whatever it says of the call are members. */
-export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', 'confRecordingOnGoing') {
+export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', 'legCount', 'confRecordingOnGoing') {
   readonly id: string;
   owner = '';
   /** The live legs, by id. */
   readonly legs = keyedRecord<CCallLeg>();
   /** The live legs of each participant, in order of arrival. */
   readonly members = keyedRecord<CCallLeg[]>();
+  /** The number of live legs. */
+  legCount = 0;
   confRecordingOnGoing = false;
   declare lecture_mode?: boolean;
   declare subject?: string;
@@ -85,11 +87,6 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
 
   get logCategory(): string {
     return logger.Category.conversation;
-  }
-
-  /** The number of live legs. */
-  get legCount(): number {
-    return Object.keys(this.legs).length;
   }
 
   /** Asks the server to add people to the call. */
@@ -182,6 +179,7 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
 
   #addLeg(leg: CCallLeg): CCallLeg {
     this.legs[leg.id] = leg;
+    this.legCount++;
     this.members[leg.particId] ??= [];
     this.members[leg.particId]?.push(leg);
     return leg;
@@ -189,6 +187,7 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
 
   #dropLeg(leg: CCallLeg, particId: string): void {
     delete this.legs[leg.id];
+    this.legCount--;
     if (!this.members[particId]) {
       this.#warn(
         '!!! There is probably an inconsistency into the data particId ; this one has probably changed during the conversation !',
