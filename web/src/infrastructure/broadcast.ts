@@ -61,7 +61,7 @@ export class CBroadcast extends Described {
   /** The dial list. */
   groupId = '';
 
-  @operation('id', 'callback')
+  @operation()
   get(id: string, callback: (broadcast: CBroadcast | undefined) => void): void {
     this.ask('session', { brec_session_id: id }, (isLoaded) => callback(isLoaded ? this : undefined));
   }
@@ -95,7 +95,7 @@ export class CBroadcastGroup extends Described {
     this.id = id;
   }
 
-  @operation('callback', 'expandGroups')
+  @operation()
   get(callback: (group: CBroadcastGroup | undefined) => void, expandGroups = false): void {
     const parameters = { group_id: this.id ?? '', expand_groups: expandGroups ? 1 : 0 };
     this.ask('group', parameters, (isLoaded) => callback(isLoaded ? this : undefined));
@@ -173,7 +173,7 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Loads everything. The callback gets the list, or nothing when all has failed; during another load it never runs. */
-  @operation('callback', 'forceRefresh')
+  @operation()
   get(callback?: (list: CBroadcastList | undefined) => void, _forceRefresh?: boolean): void {
     if (this.#isLoading) return;
     this.#isLoading = true;

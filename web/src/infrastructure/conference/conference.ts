@@ -133,7 +133,7 @@ export class CConference {
    * Loads the conference of an access code. The callback gets the record, or nothing when there is no such conference. With
    * `anonymous` it is asked as a guest, who knows nothing but the code.
    */
-  @operation('vanity', 'callback', 'params')
+  @operation()
   get(
     vanity: string,
     callback: (conference: CConference | undefined) => void,
@@ -162,7 +162,7 @@ export class CConference {
   }
 
   /** Lets the server call the user into the conference, on the phone given, or open its window. */
-  @operation('callType', 'overridePhone')
+  @operation()
   join(callType?: string, overridePhone = ''): void {
     const { id: callid = '', owner = '', subject = '', vanity = '' } = this;
     const privs = this.hasAccess['leader'] ? 'leader' : 'participant';

@@ -98,7 +98,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Loads the conferences that the parameters select; what this session has loaded already isn't asked for again. */
-  @operation('callback', 'params')
+  @operation()
   get(callback: OnList, params?: CommandArguments): void {
     const load = continued(this, () => this.#load(callback, params));
     if (this.#isLoading || this.#waiting.length) this.#waiting.push(load);
@@ -106,7 +106,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Gives a conference: the one that is held, unless `forceUpdate` asks the server in any case. */
-  @operation('vanity', 'callback', 'params', 'forceUpdate', 'currentConference')
+  @operation()
   getConf(
     vanity: string,
     callback: (conference: CConference | undefined) => void,
@@ -125,7 +125,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Creates the conference, or changes the one of its access code. The record given stays as it is. */
-  @operation('conf', 'callback', 'profile', 'params')
+  @operation()
   schedule(conf: CConference, callback: OnConference, profile?: string, params?: CommandArguments): void {
     if (conf.isRecording) {
       this.#rename(conf, callback, params);
@@ -159,7 +159,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Changes the given fields of a conference, or the name of a recording. The callback gets 0 for what can't be read. */
-  @operation('conf', 'callback', 'params')
+  @operation()
   modify(conf: CConference, callback: (answer: ConferenceAnswer | 0) => void, params?: object): void {
     const changes = plainValues(params ?? {});
     if (conf.isRecording) {
@@ -181,7 +181,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Deletes conferences, given as records or by access code. They leave the list when the server says so. */
-  @operation('confs', 'callback', 'no_email')
+  @operation()
   remove(
     confs: CConference | string | readonly (CConference | string)[],
     callback?: (errors: ConferenceErrors) => void,
