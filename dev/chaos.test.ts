@@ -3,7 +3,7 @@ import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { seconds, startMiddleware } from './middlewareTesting';
 import { PRIVATE } from './server/company';
 import { GATE, PUBLIC } from './server/webServices';
-import { type Day, dice, testDays, Weather } from './weather';
+import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 
 /**
  * Bad days: users, host, network and servers do whatever comes to their minds. Then all is well for a while, and
@@ -41,13 +41,11 @@ const isLogout = ({ name, data }: Heard) => name === 'Disconnect' && data['cause
 const isSuccess = ({ name }: Heard) => name === 'ConnectSuccess';
 
 async function live(seed: number): Promise<Day> {
-  const { random, chance, pick, upTo } = dice(seed);
+  const { random, chance, pick, upTo, happen } = dice(seed);
   const problems: string[] = [];
-  const story: string[] = [];
   const { company, root, host, follow, onEvent } = await startMiddleware();
   vi.spyOn(Math, 'random').mockImplementation(random);
-  const start = Date.now();
-  const note = (text: string) => void story.push(`${((Date.now() - start) / 1000).toFixed(3).padStart(10)} ${text}`);
+  const { note, story } = diary();
   const weather = new Weather(company, dice(-seed), note);
   const { connectManager } = root;
   const { server, zukProtocol } = root.getProtectedObject('core') as CCoreLibrary;
@@ -204,7 +202,7 @@ async function live(seed: number): Promise<Day> {
     )();
   }
 
-  const deeds: [weight: number, name: string, act: () => unknown][] = [
+  const deeds: Deed[] = [
     [8, 'a login', () => login()],
     [3, 'a single sign-on', signOn],
     [1.5, 'a guest', join],
@@ -227,18 +225,6 @@ async function live(seed: number): Promise<Day> {
     [1.5, 'the server refuses the user', refuse],
     [1, "the server doesn't know the user any more", () => company.session.push('HandleError', 'not_signed_in')],
   ];
-  const whole = deeds.reduce((sum, [weight]) => sum + weight, 0);
-  function act(): void {
-    let rest = upTo(whole);
-    for (const [weight, name, step] of deeds) {
-      rest -= weight;
-      if (rest >= 0) continue;
-      note(name);
-      step();
-      return;
-    }
-  }
-
   /** What is wrong after a while in which all was well. */
   async function judge(): Promise<string | undefined> {
     const told = heard.slice(wish.since);
@@ -265,7 +251,7 @@ async function live(seed: number): Promise<Day> {
     isCalm = chance(0.3);
     wasRefused = false;
     for (let count = upTo(16); count > 0; count--) {
-      act();
+      happen(deeds, note);
       await seconds(upTo(0, 0.002, 0.01, 0.05, 0.3, 2, 5, 10, 30, 100, 400, 3000));
     }
     note('all is well');
@@ -286,7 +272,7 @@ async function live(seed: number): Promise<Day> {
     await seconds(120);
     if (!heard.slice(wish.since).some(isSuccess)) problems.push('the next user is not let in');
   }
-  return { problems, story: story.join('\n') };
+  return { problems, story: story() };
 }
 
 testDays('day %i ends well', KNOWN, live);

@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { Reply, ServerRequest } from './server';
-import type { Company } from './server/company';
+import type { Network, Reply, ServerRequest } from './server';
+
+/** Something that can happen on a day: the heavier, the likelier. */
+export type Deed = readonly [weight: number, name: string, act: () => unknown];
 
 /** Numbers that look random and are the same for a seed, and what is decided with them. */
 export function dice(seed: number) {
@@ -12,15 +14,37 @@ export function dice(seed: number) {
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
   };
   const pick = <T>(...choices: T[]) => choices[Math.floor(random() * choices.length)] as T;
+  const upTo = (...most: number[]) => random() * pick(...most);
   return {
     random,
     pick,
+    upTo,
     chance: (share: number) => random() < share,
-    upTo: (...most: number[]) => random() * pick(...most),
+    /** Lets one of these happen. */
+    happen(deeds: readonly Deed[], note: (text: string) => void) {
+      let rest = upTo(deeds.reduce((sum, [weight]) => sum + weight, 0));
+      for (const [weight, name, act] of deeds) {
+        rest -= weight;
+        if (rest >= 0) continue;
+        note(name);
+        act();
+        return;
+      }
+    },
   };
 }
 
-type Dice = ReturnType<typeof dice>;
+export type Dice = ReturnType<typeof dice>;
+
+/** Writes down what happens, each line with its time. */
+export function diary() {
+  const lines: string[] = [];
+  const begin = Date.now();
+  return {
+    note: (text: string) => void lines.push(`${((Date.now() - begin) / 1000).toFixed(3).padStart(10)} ${text}`),
+    story: () => lines.join('\n'),
+  };
+}
 
 /** How a day went: what was wrong at its end, and its story. */
 export interface Day {
@@ -47,25 +71,25 @@ interface Passed {
   readonly delay?: number;
 }
 
-/** What lies between the middleware and the company, and what the company's servers make of a request. */
+/** What lies between a phone, or all phones, and the company, and what the company's servers make of a request. */
 export class Weather {
   /** The share of the requests that go wrong. */
   faults = 0;
   requests = 0;
   /** The open pipes, each with the user whom the server takes it for. */
   readonly pipes = new Map<Reply, { user: string; isSilent: boolean }>();
-  readonly #company: Company;
+  readonly #network: Network;
   readonly #dice: Dice;
   readonly #note: (line: string) => void;
   #isBlackHole = false;
   readonly #ends: ReturnType<typeof setTimeout>[] = [];
 
-  constructor(company: Company, dice: Dice, note: (line: string) => void) {
-    this.#company = company;
+  constructor(network: Network, dice: Dice, note: (line: string) => void) {
+    this.#network = network;
     this.#dice = dice;
     this.#note = note;
-    const handle = company.handle.bind(company);
-    vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
+    const handle = network.handle.bind(network);
+    vi.spyOn(network, 'handle').mockImplementation((request, reply) => {
       this.requests++;
       if (this.#isBlackHole) return;
       const isPipe = nameOf(request) === 'open_server_interface';
@@ -81,9 +105,9 @@ export class Weather {
 
   /** The network is away for a while: open connections break, and new ones fail. */
   breakOff(): void {
-    this.#company.reachable = false;
+    this.#network.reachable = false;
     this.#later(() => {
-      this.#company.reachable = true;
+      this.#network.reachable = true;
     });
   }
 
@@ -106,8 +130,8 @@ export class Weather {
     for (const timer of this.#ends.splice(0)) clearTimeout(timer);
     this.faults = 0;
     this.#isBlackHole = false;
-    this.#company.reachable = true;
-    this.#company.unreachable.clear();
+    this.#network.reachable = true;
+    this.#network.unreachable.clear();
   }
 
   #spoilAnswer(request: ServerRequest, reply: Reply): Passed | undefined {

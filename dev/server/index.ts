@@ -28,31 +28,17 @@ export interface Reply {
 
 export type Route = (request: ServerRequest, reply: Reply) => void;
 
-/**
- * A small company server for tests and for trying the middleware out. Its parts add their routes; it is reached over
- * real HTTP (`listen`) or in memory (`client`), where a fake clock can drive it.
- */
-export class CompanyServer {
-  readonly people = new People();
-  /** Every request that arrived, in order. */
-  readonly requests: ServerRequest[] = [];
+/** A way to a server. It may be down, or lead only to some of the server's addresses. */
+export class Network {
   /** The host names that can't be reached: the company's own, for a phone that has left its network. */
   readonly unreachable = new Set<string>();
   /** False while the network is down: nothing answers, and open answers break off. */
   #reachable = true;
-  readonly #routes: { prefix: string; route: Route }[] = [];
   readonly #open = new Set<() => void>();
-  #server: Server | undefined;
+  readonly #answer: Route;
 
-  /**
-   * The longest matching prefix answers; of equal ones the one added last, so that a test can put its own in front.
-   * Returns what takes the route away.
-   */
-  route(prefix: string, route: Route): () => void {
-    const added = { prefix, route };
-    this.#routes.unshift(added);
-    this.#routes.sort((a, b) => b.prefix.length - a.prefix.length);
-    return () => void this.#routes.splice(this.#routes.indexOf(added), 1);
+  constructor(answer: Route) {
+    this.#answer = answer;
   }
 
   get reachable(): boolean {
@@ -69,12 +55,51 @@ export class CompanyServer {
       reply.cut();
       return;
     }
-    this.requests.push(request);
     this.#open.add(reply.cut);
     reply.onGone(() => this.#open.delete(reply.cut));
-    const found = this.#routes.find(({ prefix }) => request.path.startsWith(prefix));
-    if (found) found.route(request, reply);
-    else reply.send(404, 'Not found');
+    this.#answer(request, reply);
+  }
+
+  /** A phone on this network, in memory: each way takes 1 ms of the clock that the test drives. */
+  client(): HttpClient {
+    return new MemoryClient(this);
+  }
+}
+
+/**
+ * A small company server for tests and for trying the middleware out. Its parts add their routes; it is reached over
+ * real HTTP (`listen`) or in memory (`client`), where a fake clock can drive it.
+ */
+export class CompanyServer extends Network {
+  readonly people = new People();
+  /** Every request that arrived, in order. */
+  readonly requests: ServerRequest[] = [];
+  readonly #routes: { prefix: string; route: Route }[] = [];
+  #server: Server | undefined;
+
+  constructor() {
+    super((request, reply) => {
+      this.requests.push(request);
+      const found = this.#routes.find(({ prefix }) => request.path.startsWith(prefix));
+      if (found) found.route(request, reply);
+      else reply.send(404, 'Not found');
+    });
+  }
+
+  /**
+   * The longest matching prefix answers; of equal ones the one added last, so that a test can put its own in front.
+   * Returns what takes the route away.
+   */
+  route(prefix: string, route: Route): () => void {
+    const added = { prefix, route };
+    this.#routes.unshift(added);
+    this.#routes.sort((a, b) => b.prefix.length - a.prefix.length);
+    return () => void this.#routes.splice(this.#routes.indexOf(added), 1);
+  }
+
+  /** A network of its own for one phone. */
+  network(): Network {
+    return new Network((request, reply) => this.handle(request, reply));
   }
 
   /** Answers real HTTP on this machine; gives the origin to reach it at. */
@@ -128,19 +153,14 @@ export class CompanyServer {
     server.closeAllConnections();
     await new Promise((resolve) => server.close(resolve));
   }
-
-  /** The server without a network between: each way takes 1 ms of the clock that the test drives. */
-  client(): HttpClient {
-    return new MemoryClient(this);
-  }
 }
 
 class MemoryClient implements HttpClient {
-  readonly #server: CompanyServer;
+  readonly #network: Network;
   readonly #cookies = new Map<string, string>();
 
-  constructor(server: CompanyServer) {
-    this.#server = server;
+  constructor(network: Network) {
+    this.#network = network;
   }
 
   send(request: HttpRequest, done: (answer: HttpAnswer) => void): HttpCall {
@@ -193,7 +213,7 @@ class MemoryClient implements HttpClient {
     if (request.cookies && this.#cookies.size) headers['cookie'] = [...this.#cookies.values()].join('; ');
     later(() => {
       if (!url) return finish(failed('error', 'The address is no address'));
-      this.#server.handle(
+      this.#network.handle(
         {
           method: request.method,
           host: url.host,

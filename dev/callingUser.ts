@@ -1,0 +1,129 @@
+import type { Calling } from './calling';
+import type { Deed, Dice } from './weather';
+
+/** How the host shows the states of the exchange. */
+const STATES = {
+  DIALING: 'Calling',
+  RINGING_OUTGOING: 'Calling',
+  RINGING_INCOMING: 'rings',
+  ACTIVE: 'Conversation',
+  HELD: 'Hold',
+  GONE: '',
+};
+
+/** A call, as a notice names it. */
+interface Line {
+  readonly callId?: string;
+  readonly sipSessionId?: string;
+}
+
+interface Role {
+  readonly login: string;
+  readonly phone: Calling;
+  /** Whom he may call. */
+  readonly numbers: readonly string[];
+}
+
+/** Somebody who does with his calls whatever comes to his mind, and what his phone shows him of them. */
+export class CallingUser {
+  /** The state of each communication. */
+  readonly shown = new Map<string, string>();
+  notices: Line[] = [];
+  /** What has failed in the middleware itself. */
+  readonly problems: string[] = [];
+  readonly deeds: readonly Deed[];
+  readonly #login: string;
+  readonly #phone: Calling;
+
+  constructor({ login, phone, numbers }: Role, { pick, chance }: Dice, note: (text: string) => void) {
+    this.#login = login;
+    this.#phone = phone;
+    phone.onEvent(({ name, data: [info] }) => {
+      if (name.startsWith('onComMg_')) this.#hear(name.slice(8), info as never, note);
+    });
+
+    const { company, manager } = phone;
+    const [mobile = '', desk = ''] = company.people.hire(login).devices.map(({ id }) => id);
+    let lastRequest = 0;
+    const requestId = () => `r${++lastRequest}`;
+    const call = () => pick(...this.shown.keys()) ?? pick('', 'conv-1');
+    const somebody = () => ({ target: 'NUMBER_TO_CALL', numberToCall: pick(...numbers) }) as const;
+    const pair = () => ({ activeCallId: call(), heldCallId: call() });
+    const deeds: Deed[] = [
+      [5, 'calls', () => manager.createAudioCall(somebody(), requestId())],
+      [2, 'gives up', () => manager.releaseCall(undefined, undefined, requestId(), `r${lastRequest}`)],
+      [6, 'hangs up', () => manager.releaseCall(call(), undefined, requestId())],
+      [
+        6,
+        'answers',
+        () => {
+          const { callId, sipSessionId } = pick(...this.notices) ?? {};
+          if (callId || sipSessionId) manager.answerCall(callId, sipSessionId, requestId());
+        },
+      ],
+      [
+        2,
+        'declines',
+        () => {
+          const { callId = '', sipSessionId } = pick(...this.notices) ?? {};
+          if (sipSessionId || manager.getConversationContext(callId))
+            manager.declineCall(callId, sipSessionId, requestId());
+        },
+      ],
+      [1, 'sends on', () => manager.redirect(call(), pick(numbers[0] ?? '', mobile, desk), requestId())],
+      [2, 'changes his device', () => manager.switchDevice(call(), pick(mobile, desk), requestId())],
+      [1, 'ends it for everybody', () => manager.terminateCall({ callId: call() }, requestId())],
+      [
+        2,
+        'hands on',
+        () => {
+          const transferTo = somebody();
+          manager.blindTransfer({ callId: call(), transferTo }, requestId());
+        },
+      ],
+      [2, 'alternates', () => manager.alternateCall({ callId: call() }, requestId())],
+      [3, 'holds', () => manager.holdCall({ callId: call() }, requestId())],
+      [3, 'retrieves', () => manager.retrieveCall({ callId: call() }, requestId())],
+      [2, 'transfers', () => manager.transferCall(pair(), requestId())],
+      [2, 'merges', () => manager.mergeCall(pair(), requestId())],
+      [1, 'adds', () => manager.addOneAudioParticipantMore(somebody(), call(), requestId())],
+      [1, 'chooses his device', () => manager.setDialFromMode(chance(0.5))],
+    ];
+    this.deeds = deeds.map(([weight, name, act]) => [weight, `${login} ${name}`, act]);
+  }
+
+  #hear(event: string, info: Line & Readonly<Record<string, string>>, note: (text: string) => void): void {
+    const { callId, sipSessionId, callState, cause, labelKey, requestId } = info;
+    if (!/participant|Participant|Capab|Informations|Count|updateMedia/.test(event)) {
+      note(`  ${[event, callId, sipSessionId, callState, requestId, cause ?? labelKey].filter(Boolean).join(' ')}`);
+    }
+    if (event === 'newCommunication') this.shown.set(callId ?? '', 'Idle');
+    if (callId && callState) this.shown.set(callId, callState);
+    if (event === 'closeCommunication') this.shown.delete(callId ?? '');
+    // A notice that comes again takes the place of the old one.
+    if (event === 'audioMediaInvitation' || event === 'closeInvitation') {
+      const isSame = (one: Line) =>
+        (!!callId && one.callId === callId) || (!!sipSessionId && one.sipSessionId === sipSessionId);
+      this.notices = this.notices.filter((one) => !isSame(one));
+      if (event === 'audioMediaInvitation') this.notices.push({ callId, sipSessionId });
+    }
+    if (labelKey === 'GLOBAL_CATCH_ERROR') {
+      this.problems.push(`${info['calledApi']} fails: ${JSON.stringify(info['middleWareInfo']).slice(0, 160)}`);
+    }
+  }
+
+  /** What the host shows of his calls otherwise than the exchange has them. */
+  compare(): string[] {
+    const { conversations, people } = this.#phone.company;
+    const own = [...conversations.all.values()].flatMap((conversation) => {
+      const leg = conversation.legOf(people.userIdOf(this.#login), 'audio');
+      if (!leg) return [];
+      // Whoever is sent on by others goes on talking to the host while it rings there.
+      const known = leg.isSentOn ? this.shown.get(conversation.id) : undefined;
+      return `${conversation.id} ${known ?? STATES[leg.state]}`;
+    });
+    const told = [...this.shown].filter(([callId, state]) => callId && state !== 'Idle').map((line) => line.join(' '));
+    for (const { callId, sipSessionId } of this.notices) told.push(`${callId || sipSessionId} rings`);
+    return own.sort().join() === told.sort().join() ? [] : [`${this.#login} has ${own}, and the host shows ${told}`];
+  }
+}
