@@ -1,4 +1,5 @@
 import type { CCommunicationManager } from '../web/src/services/communicationManager';
+import type { ManagerSlot } from '../web/src/services/managers';
 import { type SignedIn, type StartOptions, seconds } from './middlewareTesting';
 import { place, pyxCompany } from './routing';
 import type { ServerRequest } from './server';
@@ -26,9 +27,9 @@ export interface Calling extends SignedIn {
   told(step: () => void, duration?: number): Promise<string[]>;
 }
 
-/** Starts the phone of "al" in a company whose exchange calls him on it, and follows it. */
-export async function startCalling(options: StartOptions = {}): Promise<Calling> {
-  const phone = await startWithSoftphone('communicationManager', options);
+/** Starts the phone of "al" in a company whose exchange calls him on it, and follows it and other managers named. */
+export async function startCalling(options: StartOptions = {}, ...others: ManagerSlot[]): Promise<Calling> {
+  const phone = await startWithSoftphone('communicationManager', ...others, options);
   const { company, softphone, root, events } = phone;
   const login = options.login ?? 'al';
   plugIn(softphone, company, login);

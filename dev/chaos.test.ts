@@ -3,7 +3,7 @@ import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { seconds, startMiddleware } from './middlewareTesting';
 import { PRIVATE } from './server/company';
 import { GATE, PUBLIC } from './server/webServices';
-import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
+import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**
  * Bad days: users, host, network and servers do whatever comes to their minds. Then all is well for a while, and
@@ -17,12 +17,6 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 const KNOWN = [8, 32, 54, 79, 82, 84, 109, 155, 168, 256, 287, 306, 312, 347, 375, 383];
 
 const PASSWORDS = { al: 'geheim-al', bo: 'geheim-bo' };
-/** Passwords, the gate's too, and the ids of the web services' sessions. */
-const SECRET = /geheim|fws-\d|["=:>]in!|b3V0c2lkZTppbiE/;
-/** What fails in the middleware itself. What the servers have spoilt is logged in such words, too. */
-const FAULT =
-  /error calling cb|CATCH(?! ERROR in (?:CNetwork::openSI|CQORSettings::refreshStatic|ZUKCore::onFwkInfos))/;
-
 /** What the host has asked for last. */
 interface Wish {
   readonly kind: 'logout' | 'login' | 'single sign-on' | 'conference';
@@ -52,16 +46,7 @@ async function live(seed: number): Promise<Day> {
   for (const [login, password] of Object.entries(PASSWORDS)) company.people.hire(login, { password });
   company.accessCode = 'geheim-code';
 
-  const notify = host.notify.bind(host);
-  host.notify = (action, payload = {}) => {
-    const text = JSON.stringify(payload);
-    for (const pattern of [SECRET, FAULT]) {
-      const place = text.search(pattern);
-      if (place >= 0) problems.push(`${action} says ${text.slice(Math.max(place - 200, 0), place + 100)}`);
-    }
-    notify(action, payload);
-    host.notices.length = 0;
-  };
+  readAll(host, (problem) => problems.push(problem));
 
   // The host
 

@@ -3,6 +3,7 @@ import type { ManagerSlot } from '../web/src/services/managers';
 import type { StartParameters } from '../web/src/services/qor';
 import type { CIDroidMain } from '../web/src/ui_android/start';
 import { freshModules, type Modules } from './fresh';
+import type { Network } from './server';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
 import { RecordingHost } from './testing';
@@ -30,6 +31,8 @@ export interface Middleware {
 export interface StartOptions {
   /** One that exists, where another user's middleware may run already. */
   readonly company?: Company;
+  /** The phone's own way to it. */
+  readonly network?: Network;
   /** Whose phone it is; "al"'s unless said. */
   readonly login?: string;
   readonly address?: string;
@@ -54,10 +57,10 @@ export async function startMiddleware(options: StartOptions = {}): Promise<Middl
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const modules = freshModules();
   const company = options.company ?? new Company();
-  const { login = 'al' } = options;
+  const { login = 'al', network = company } = options;
   const address = `file:///index.html?consoleLogger=false&qor_user=${login}${options.address ?? ''}`;
   const { host = new RecordingHost(), folder } = options;
-  modules.usePlatform(modules.nodePlatform({ http: company.client(), address, host, folder }));
+  modules.usePlatform(modules.nodePlatform({ http: network.client(), address, host, folder }));
   const steps: ((event: HostEvent) => void)[] = [];
   const { notify } = host;
   vi.spyOn(host, 'notify').mockImplementation((action, payload) => {

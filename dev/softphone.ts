@@ -194,7 +194,7 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
     ReferToAudio: 'blindTransfer',
   };
   const place = (callee: string, requestId?: string) => {
-    const callUUID = `uuid-of-${lastSession + 1}`;
+    const callUUID = `uuid-of-${login}-${lastSession + 1}`;
     const id = begin(callUUID);
     softphone.begin({ id, state: 'DIALING', party: callee, callUUID, requestId });
     soon(() => {

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Network, Reply, ServerRequest } from './server';
+import type { RecordingHost } from './testing';
 
 /** Something that can happen on a day: the heavier, the likelier. */
 export type Deed = readonly [weight: number, name: string, act: () => unknown];
@@ -43,6 +44,26 @@ export function diary() {
   return {
     note: (text: string) => void lines.push(`${((Date.now() - begin) / 1000).toFixed(3).padStart(10)} ${text}`),
     story: () => lines.join('\n'),
+  };
+}
+
+/** Passwords, the gate's too, and the ids of the web services' sessions. */
+const SECRET = /geheim|sip-secret|fws-\d|["=:>]in!|b3V0c2lkZTppbiE/;
+/** What fails in the middleware itself. What the servers have spoilt is logged in such words, too. */
+const FAULT =
+  /error calling cb|CATCH(?! ERROR in (?:CNetwork::openSI|CQORSettings::refreshStatic|ZUKCore::onFwkInfos))/;
+
+/** Finds what no log line and no event may hold. Nothing that the host hears is kept. */
+export function readAll(host: RecordingHost, found: (problem: string) => void): void {
+  const notify = host.notify.bind(host);
+  host.notify = (action, payload = {}) => {
+    const text = JSON.stringify(payload);
+    for (const pattern of [SECRET, FAULT]) {
+      const place = text.search(pattern);
+      if (place >= 0) found(`${action} says ${text.slice(Math.max(place - 200, 0), place + 100)}`);
+    }
+    notify(action, payload);
+    host.notices.length = 0;
   };
 }
 
@@ -96,6 +117,11 @@ export class Weather {
       const spoilt = isPipe ? this.#spoilPipe(reply) : this.#spoilAnswer(request, reply);
       if (spoilt) setTimeout(() => handle(request, spoilt.reply), spoilt.delay);
     });
+  }
+
+  /** Whether what the servers push gets through. */
+  get hearsPushes(): boolean {
+    return !this.#isBlackHole && [...this.pipes.values()].some(({ isSilent }) => !isSilent);
   }
 
   /** No pipe says anything more. */

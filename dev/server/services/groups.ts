@@ -88,8 +88,7 @@ export class Groups {
   refresh(login: string, identifier?: string): void {
     for (const group of this.of(login)) {
       if (identifier && group.identifier !== identifier) continue;
-      const others = [...group.members.keys()].filter((member) => member !== login);
-      this.#pushStates(login, group, others);
+      this.#pushStates(login, group, [...group.members.keys()]);
     }
   }
 
@@ -163,8 +162,9 @@ export class Groups {
   }
 
   #pushStates(login: string, { identifier, type }: CompanyGroup, members: readonly string[]): void {
-    if (type !== 'SUPERVISION' || !members.length) return;
-    const states = members.map((member) =>
+    const others = members.filter((member) => member !== login);
+    if (type !== 'SUPERVISION' || !others.length) return;
+    const states = others.map((member) =>
       el('supervised', [el('login', member), el('groupId', identifier), this.#stateOf(member)]),
     );
     this.#push(login, 'onSupervisedUpdated', states);

@@ -1,0 +1,154 @@
+import type { SignedIn } from './middlewareTesting';
+
+/** Somebody as events name him. */
+interface Party {
+  readonly userid?: string;
+  readonly phoneNumber?: string;
+  readonly isFavourite?: boolean;
+  readonly basicPresence?: string;
+}
+interface Member {
+  readonly partyInfo?: { readonly participant?: Party };
+  readonly participant?: Party;
+  readonly right?: string;
+  readonly role?: string;
+  readonly roles?: string;
+}
+interface Group {
+  readonly identifier: string;
+  readonly members?: readonly Member[];
+  readonly membersAdded?: readonly Member[];
+  readonly membersModified?: readonly Member[];
+  readonly membersRemoved?: readonly Member[];
+}
+interface Route {
+  readonly destination: readonly { readonly type: string; readonly number?: string; readonly selected?: boolean }[];
+}
+
+/** What events tell, as far as a screen shows it. */
+interface Told {
+  readonly callId: string;
+  readonly id: string;
+  readonly identifier: string;
+  readonly messageId: string;
+  readonly meeting: { callId: string; subject: string; listInvited: Party[]; timeInfo?: { end_utc: number } };
+  readonly group: Group;
+  readonly groups?: readonly Group[];
+  readonly supervisionUsers: readonly { member?: Party; groupId: string; dynState: { telState: string } }[];
+  readonly routingState: { presentationRoute?: Route[]; forwardRoute?: Route[] };
+  readonly profiles: readonly { name: string }[];
+  readonly participants: readonly Party[];
+  readonly participant: Party;
+  readonly from: string;
+  readonly unRead: string;
+  readonly isMissed?: boolean;
+  readonly nbOfflineIMs: number;
+  readonly statusInformation?: { readonly imLeg?: unknown };
+}
+
+const idOf = ({ userid, phoneNumber }: Party = {}) => userid || phoneNumber || 'nobody';
+const namesOf = (parties: readonly Party[]) => parties.map(idOf).sort().join();
+const placesOf = (routes: readonly Route[] = []) =>
+  routes.flatMap(({ destination }) =>
+    destination.flatMap(({ type, number = '', selected }) => (selected === false ? [] : `${type} ${number}`)),
+  );
+
+/**
+ * What a phone shows its user, beside his calls: each line under a name of its own, such as "meeting conf1". It only knows
+ * what the host has heard, so whatever an event has kept from it is missing.
+ */
+export class Screen {
+  readonly #lines = new Map<string, string>();
+  /** Whose number it is, for lines that have come before it was known. */
+  readonly #owners = new Map<string, string>();
+
+  constructor(phone: SignedIn) {
+    const hear = (name: string, data: unknown) => EVENTS[name]?.(this, data as Told);
+    for (const [name, data] of phone.events()) hear(name, data);
+    phone.onEvent(({ name, data }) => hear(name, data[0]));
+  }
+
+  get lines(): Map<string, string> {
+    const named = (text: string) => text.replace(/\d{4,}/g, (number) => this.#owners.get(number) ?? number);
+    return new Map(Array.from(this.#lines, ([name, text]) => [named(name), named(text)]));
+  }
+
+  learn({ userid, phoneNumber }: Party): void {
+    if (userid && phoneNumber) this.#owners.set(phoneNumber, userid);
+  }
+
+  show(name: string, text: string | undefined): void {
+    if (text === undefined) this.#lines.delete(name);
+    else this.#lines.set(name, text);
+  }
+
+  /** Takes all lines away whose names begin so. */
+  clear(start: string): void {
+    for (const name of this.#lines.keys()) if (name.startsWith(start)) this.#lines.delete(name);
+  }
+}
+
+function showMembers(screen: Screen, kind: string, { identifier, ...changes }: Group): void {
+  const { members = [], membersAdded = [], membersModified = [], membersRemoved = [] } = changes;
+  const nameOf = (member: Member) =>
+    `${kind} ${identifier} ${idOf(member.partyInfo?.participant ?? member.participant)}`;
+  for (const member of [...members, ...membersAdded, ...membersModified]) {
+    const { right, role, roles } = member;
+    screen.show(nameOf(member), [right, role, roles].filter(Boolean).join(' '));
+  }
+  for (const member of membersRemoved) screen.show(nameOf(member), undefined);
+}
+
+function showGroup(screen: Screen, kind: string, group: Group | undefined): void {
+  if (!group) return;
+  screen.clear(`${kind} ${group.identifier} `);
+  showMembers(screen, kind, group);
+}
+
+const showItem = (screen: Screen, { id, participants, isMissed }: Told) =>
+  screen.show(`history ${id}`, `${namesOf(participants)}${isMissed ? ' missed' : ''}`);
+const showVoiceMessage = (screen: Screen, { id, unRead }: Told) => screen.show(`voice message ${id}`, unRead);
+const showParticipant = (screen: Screen, { participant, from }: Told) => {
+  screen.learn(participant);
+  const { isFavourite, basicPresence = '' } = participant ?? {};
+  if (isFavourite) screen.show(`favourite ${idOf(participant)}`, basicPresence);
+  else if (from === 'deletedFavourite') screen.show(`favourite ${idOf(participant)}`, undefined);
+};
+
+const EVENTS: Readonly<Record<string, (screen: Screen, told: Told) => void>> = {
+  onMeetingMgr_meetingUpdated: (screen, { meeting: { callId, subject, listInvited } }) =>
+    screen.show(`meeting ${callId}`, `${subject} with ${namesOf(listInvited)}`),
+  onMeetingMgr_meetingDeleted: (screen, { meeting }) => screen.show(`meeting ${meeting.callId}`, undefined),
+  onSupervisionMgr_getMyGroupsResponse: (screen, { groups = [] }) => {
+    screen.clear('group ');
+    for (const group of groups) showGroup(screen, 'group', group);
+  },
+  onSupervisionMgr_getGroupResponse: (screen, { group }) => showGroup(screen, 'group', group),
+  onSupervisionMgr_groupMemberInserted: (screen, group) => showGroup(screen, 'group', group),
+  onSupervisionMgr_groupMemberRemoved: (screen, { identifier }) => screen.clear(`group ${identifier} `),
+  onSupervisionMgr_groupModified: (screen, change) => showMembers(screen, 'group', change),
+  onSupervisionMgr_supervisedUpdated: (screen, { supervisionUsers }) => {
+    for (const { member, dynState } of supervisionUsers) screen.show(`phone of ${idOf(member)}`, dynState.telState);
+  },
+  onHuntingGroupMgr_groupCreated: (screen, told) => showGroup(screen, 'agents', told.group ?? told),
+  onHuntingGroupMgr_groupRemoved: (screen, { identifier }) => screen.clear(`agents ${identifier} `),
+  onHuntingGroupMgr_groupModified: (screen, change) => showMembers(screen, 'agents', change),
+  onRoutingMgr_StateChanged: (screen, { routingState: { presentationRoute, forwardRoute } }) => {
+    screen.show('calls ring at', placesOf(presentationRoute).join());
+    screen.show('calls go on to', placesOf(forwardRoute).join());
+  },
+  onRoutingMgr_ProfilesChanged: (screen, { profiles }) =>
+    screen.show('profiles', profiles.map(({ name }) => name).join()),
+  onHistoryMgr_newItem: showItem,
+  onHistoryMgr_updateItem: showItem,
+  onHistoryMgr_deleteItem: (screen, { id }) => screen.show(`history ${id}`, undefined),
+  onMessagingMgr_newMessage: showVoiceMessage,
+  onMessagingMgr_updateMessage: showVoiceMessage,
+  onMessagingMgr_deleteMessage: (screen, { messageId }) => screen.show(`voice message ${messageId}`, undefined),
+  onComMg_offlineImCount: (screen, { nbOfflineIMs }) => screen.show('waiting messages', String(nbOfflineIMs)),
+  onComMg_participantStatus: (screen, { callId, participant, statusInformation }) =>
+    screen.show(`writes in ${callId} ${idOf(participant)}`, statusInformation?.imLeg ? 'yes' : undefined),
+  onComMg_closeCommunication: (screen, { callId }) => screen.clear(`writes in ${callId} `),
+  onParticipantMgr_participantAdd: showParticipant,
+  onParticipantMgr_participantUpdate: showParticipant,
+};
