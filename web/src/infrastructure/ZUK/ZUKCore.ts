@@ -101,54 +101,44 @@ export class ZUKCore extends ClientRegistry {
   startLogin(): void {
     this.#session.begin();
     this.#keepAlive.allow();
-    this.#session.logIn((...answer) => this.#onLoginResult(...answer), false);
+    this.#session.logIn(guard(this, 'onLoginResult', this.#onLoginResult), false);
   }
 
-  readonly #onLoginResult = guard(
-    this,
-    'onLoginResult',
-    (document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void => {
-      const { kerberosSessionId } = this.#session.account;
-      this.#debug(`Login result${kerberosSessionId ? ' Kerberos' : ''} ... ${status}`);
-      const toChange = status === 'SUCCESS_PWD_TO_CHANGE';
-      if (status !== SOAPProxy.OK && !toChange) {
-        this.#discovery.processServicesError('FWK_SERVICE_LOGIN', document, detail);
-        return;
-      }
-      const id = (!toChange && kerberosSessionId) || text('fwSessionId')(document);
-      this.#session.set(id ? { id } : 'due');
-      if (toChange) {
-        this.getHub().send('ZUK.login_pwd_change', { code: 'You have to change the default password' });
-        return;
-      }
-      if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressAccountInfo';
-      const framework = this.getApiFwk();
-      framework.getFwkInfos(this.#session.whileCurrent((document, status) => this.#onFwkInfosResult(document, status)));
-      this.getFep().initStatics();
-      const holdOpen = this.#session.whileCurrent(() => void this.#keepAlive.doKeepAlive());
-      framework.setSessionTimerValue(id, SESSION_TIMER, holdOpen);
-    },
-    { report: 'event' },
-  );
+  #onLoginResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
+    const { kerberosSessionId } = this.#session.account;
+    this.#debug(`Login result${kerberosSessionId ? ' Kerberos' : ''} ... ${status}`);
+    const toChange = status === 'SUCCESS_PWD_TO_CHANGE';
+    if (status !== SOAPProxy.OK && !toChange) {
+      this.#discovery.processServicesError('FWK_SERVICE_LOGIN', document, detail);
+      return;
+    }
+    const id = (!toChange && kerberosSessionId) || text('fwSessionId')(document);
+    this.#session.set(id ? { id } : 'due');
+    if (toChange) {
+      this.getHub().send('ZUK.login_pwd_change', { code: 'You have to change the default password' });
+      return;
+    }
+    if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressAccountInfo';
+    const framework = this.getApiFwk();
+    framework.getFwkInfos(this.#session.whileCurrent(guard(this, 'onFwkInfosResult', this.#onFwkInfosResult)));
+    this.getFep().initStatics();
+    const holdOpen = this.#session.whileCurrent(() => void this.#keepAlive.doKeepAlive());
+    framework.setSessionTimerValue(id, SESSION_TIMER, holdOpen);
+  }
 
-  readonly #onFwkInfosResult = guard(
-    this,
-    'onFwkInfosResult',
-    (document: SoapDocument | undefined, status: string): void => {
-      this.#debug(`FrameworkAccountInfo result ... ${status}`);
-      if (status !== SOAPProxy.OK) {
-        logger.info(this.logCategory, `!!! CATCH ERROR in ZUKCore::onFwkInfosResult : ${status}`);
-        return;
-      }
-      const { account } = this.#session;
-      readAccount(account, document);
-      this.#debug(`FrameworkAccountInfo USER_INFOS: ${logger.stringifyJSON({ ...account, pwd: undefined })}`);
-      this.refreshDevicesState();
-      this.#keepAlive.arm();
-      this.getHub().send('ZUK.ready');
-    },
-    { report: 'event' },
-  );
+  #onFwkInfosResult(document: SoapDocument | undefined, status: string): void {
+    this.#debug(`FrameworkAccountInfo result ... ${status}`);
+    if (status !== SOAPProxy.OK) {
+      logger.info(this.logCategory, `!!! CATCH ERROR in ZUKCore::onFwkInfosResult : ${status}`);
+      return;
+    }
+    const { account } = this.#session;
+    readAccount(account, document);
+    this.#debug(`FrameworkAccountInfo USER_INFOS: ${logger.stringifyJSON({ ...account, pwd: undefined })}`);
+    this.refreshDevicesState();
+    this.#keepAlive.arm();
+    this.getHub().send('ZUK.ready');
+  }
 
   @operation()
   refreshDevicesState(callback?: () => void): void {

@@ -115,37 +115,27 @@ export class Discovery {
   }
 
   #askTags(credentials?: Credentials): void {
-    const answered: SoapCallback = (...answer) => this.#onServicesTagsResult(...answer);
-    this.#locator.getServicesTags(this.#session.whileCurrent(answered), credentials);
+    this.#locator.getServicesTags(this.#answered('onServicesTagsResult', this.#onServicesTagsResult), credentials);
   }
 
-  readonly #onServicesTagsResult = guard(
-    this,
-    'onServicesTagsResult',
-    (document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void => {
-      const tags = readTags(document);
-      if (status === SOAPProxy.OK && tags.includes('ZukLocator')) {
-        SOAPProxy.setAjaxRequestsTimeout(FOUND_TIMEOUT);
-        this.#awaited = this.#locator.getNbrOfAsk();
-        const { kerberosSessionId, username } = this.#session.account;
-        const requester: Requester = kerberosSessionId
-          ? { type: 'SESSION_ID', value: kerberosSessionId }
-          : { type: 'LOGIN_NAME', value: username };
-        const answered: SoapCallback = (...answer) => this.#onServicesLocationsResult(...answer);
-        this.#locator.getServicesLocations(
-          requester,
-          tags.filter(isTagInQorServices),
-          this.#session.whileCurrent(answered),
-        );
-      } else if (!document) {
-        const code = 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS';
-        this.#end('ZUK.login_error', { code, comment: 'The answer carried no document' });
-      } else if (this.#addresses.hasPublicAdressInfos()) this.#tryPublicAddress(document, detail);
-      else if (document.status === 0) this.processServicesError('UNREACHABLE', document, UNREACHABLE);
-      else this.processServicesError('LOCATOR_SERVICE_TAGS', document, detail);
-    },
-    { report: 'event' },
-  );
+  #onServicesTagsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
+    const tags = readTags(document);
+    if (status === SOAPProxy.OK && tags.includes('ZukLocator')) {
+      SOAPProxy.setAjaxRequestsTimeout(FOUND_TIMEOUT);
+      this.#awaited = this.#locator.getNbrOfAsk();
+      const { kerberosSessionId, username } = this.#session.account;
+      const requester: Requester = kerberosSessionId
+        ? { type: 'SESSION_ID', value: kerberosSessionId }
+        : { type: 'LOGIN_NAME', value: username };
+      const answered = this.#answered('onServicesLocationsResult', this.#onServicesLocationsResult);
+      this.#locator.getServicesLocations(requester, tags.filter(isTagInQorServices), answered);
+    } else if (!document) {
+      const code = 'SERVER_FAILURE_LOCATOR_SERVICE_TAGS';
+      this.#end('ZUK.login_error', { code, comment: 'The answer carried no document' });
+    } else if (this.#addresses.hasPublicAdressInfos()) this.#tryPublicAddress(document, detail);
+    else if (document.status === 0) this.processServicesError('UNREACHABLE', document, UNREACHABLE);
+    else this.processServicesError('LOCATOR_SERVICE_TAGS', document, detail);
+  }
 
   /** The next step on the way over the public address, after a question that failed. */
   #tryPublicAddress(document: SoapDocument, detail: HttpAnswer | string): void {
@@ -170,32 +160,27 @@ export class Discovery {
     } else this.processServicesError('REMOTE_LOCATOR_SERVICE_TAGS', document, detail);
   }
 
-  readonly #onServicesLocationsResult = guard(
-    this,
-    'onServicesLocationsResult',
-    (document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void => {
-      this.#keepAlive.stopReachabilityTest();
-      if (status !== SOAPProxy.OK) {
-        this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
-        return;
-      }
-      const locations = readLocations(document).filter(({ serviceName }) => isTagInQorServices(serviceName));
-      for (const { serviceName, serviceVersion } of locations) {
-        if (!serviceVersion) this.#debug(`${serviceName} has no version`);
-        else if (ranksAbove(serviceVersion, this.apiVersion)) this.apiVersion = serviceVersion;
-      }
-      this.#debug(`Last ZUK Web Services version: ${this.apiVersion}`);
-      const final_urlsTab = locations.flatMap((location) => this.#takeLocation(location));
-      if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressLogin';
-      const found = () => {
-        this.#debug(`final_urls : ${JSON.stringify({ final_urlsTab })}`);
-        this.#end('ZUK.locators_loaded', { final_urlsTab });
-      };
-      if (this.#core.isVersionIsSuperiorOrEqualsToVersion8_1()) this.#askServerInfo(found);
-      else found();
-    },
-    { report: 'event' },
-  );
+  #onServicesLocationsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
+    this.#keepAlive.stopReachabilityTest();
+    if (status !== SOAPProxy.OK) {
+      this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
+      return;
+    }
+    const locations = readLocations(document).filter(({ serviceName }) => isTagInQorServices(serviceName));
+    for (const { serviceName, serviceVersion } of locations) {
+      if (!serviceVersion) this.#debug(`${serviceName} has no version`);
+      else if (ranksAbove(serviceVersion, this.apiVersion)) this.apiVersion = serviceVersion;
+    }
+    this.#debug(`Last ZUK Web Services version: ${this.apiVersion}`);
+    const final_urlsTab = locations.flatMap((location) => this.#takeLocation(location));
+    if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressLogin';
+    const found = () => {
+      this.#debug(`final_urls : ${JSON.stringify({ final_urlsTab })}`);
+      this.#end('ZUK.locators_loaded', { final_urlsTab });
+    };
+    if (this.#core.isVersionIsSuperiorOrEqualsToVersion8_1()) this.#askServerInfo(found);
+    else found();
+  }
 
   /** Sets the service's client up, when the user may use the service and the client speaks this version of it. */
   #takeLocation(location: ReturnType<typeof readLocation>): { final_url: string; serviceName: string }[] {
@@ -233,7 +218,7 @@ export class Discovery {
   }
 
   #reportRefusal(service: string): void {
-    const { username } = this.#session.account;
+    const { username = '' } = this.#session.account;
     logger.error(this.logCategory, `ERROR ZUKCore: ${username}is NOT allowed to use the service ${service}`);
   }
 
@@ -245,14 +230,14 @@ export class Discovery {
   }
 
   #askServerInfo(done: () => void): void {
-    const answered: SoapCallback = (document, status) => {
+    const answered = this.#answered('onServerInfoResult', (document: SoapDocument | undefined, status: string) => {
       if (status === SOAPProxy.OK) {
         this.serverInfo = readServerInfo(document);
         this.#debug(`KV Server information : ${JSON.stringify(this.serverInfo)}`);
       } else logger.error(this.logCategory, `KV Server information error: ${status}`);
       done();
-    };
-    this.#locator.getServerInfo(this.#session.whileCurrent(guard(this, 'onServerInfoResult', answered)));
+    });
+    this.#locator.getServerInfo(answered);
   }
 
   /** Reports a question that failed, unless another answer to it may still come. */
@@ -274,6 +259,11 @@ export class Discovery {
     this.#end('ZUK.login_error', { code: `SERVER_FAILURE_${name}`, comment: reason, serverURL });
   }
 
+  /** The step that takes an answer, unless something else has begun by then. */
+  #answered<A extends unknown[]>(name: string, step: (...answer: A) => void): (...answer: A) => void {
+    return this.#session.whileCurrent(guard(this, name, step));
+  }
+
   #end<K extends 'ZUK.locators_loaded' | 'ZUK.login_error'>(topic: K, data: Topics[K]): void {
     this.#session.isFindingServices = false;
     this.#session.hub.send(topic, data);
@@ -287,42 +277,40 @@ export class Discovery {
   }
 
   #askRestLocator(onResultSuccess?: () => void): void {
-    const ask = guard(this, 'getRESTLocators', () => {
+    const ask = () => {
       this.#restAttempts++;
-      this.#core.getApiFwk().getRestSessionLocator(
-        this.#session.whileCurrent((answer: unknown) => this.#onRestServices(answer, onResultSuccess)),
-        this.#session.whileCurrent((error: RestError) => this.#onRestFailure(error, onResultSuccess)),
+      const found = this.#answered('onRESTServicesLocationsResultSuccess', (answer: unknown) =>
+        this.#onRestServices(answer, onResultSuccess),
       );
-    });
-    setTimeout(this.#session.whileCurrent(ask), REST_DELAY);
+      const failed = this.#answered('onRESTServicesLocationsResultError', (error: RestError) =>
+        this.#onRestFailure(error, onResultSuccess),
+      );
+      this.#core.getApiFwk().getRestSessionLocator(found, failed);
+    };
+    setTimeout(this.#answered('getRESTLocators', ask), REST_DELAY);
   }
 
-  readonly #onRestServices = guard(
-    this,
-    'onRESTServicesLocationsResultSuccess',
-    (answer: unknown, onResultSuccess?: () => void): void => {
-      const listed = isRecord(answer) && Array.isArray(answer['services']) ? answer['services'].filter(isRecord) : [];
-      const base = below(this.#addresses.serverURL, '/api/rest/');
-      const urls = REST_SERVICES.map(({ name }) => {
-        if (!name) return `${base}locator/servers`;
-        const service = listed.find(({ serviceName }) => serviceName === name);
-        return service ? `${base}${service['serviceVersion']}${service['relativeUrl']}` : base;
-      });
-      if (!urls[0]?.includes('comlog')) {
-        logger.warn(
-          this.logCategory,
-          "onRESTServicesLocationsResultSuccess : /sessions request is success but service name of comLog has not been found !!! Maybe you don't have rights with the provided Application name !",
-        );
-      }
-      this.#debug(`The REST services have been found after ${this.#restAttempts} attempts`);
-      this.#restAttempts = 0;
-      REST_SERVICES.forEach(({ setUp }, index) => {
-        setUp(this.#core, urls[index] as string);
-      });
-      onResultSuccess?.();
-    },
-    { report: 'event' },
-  );
+  #onRestServices(answer: unknown, onResultSuccess?: () => void): void {
+    const listed = isRecord(answer) && Array.isArray(answer['services']) ? answer['services'].filter(isRecord) : [];
+    const base = below(this.#addresses.serverURL, '/api/rest/');
+    const urls = REST_SERVICES.map(({ name }) => {
+      if (!name) return `${base}locator/servers`;
+      const service = listed.find(({ serviceName }) => serviceName === name);
+      return service ? `${base}${service['serviceVersion']}${service['relativeUrl']}` : base;
+    });
+    if (!urls[0]?.includes('comlog')) {
+      logger.warn(
+        this.logCategory,
+        "onRESTServicesLocationsResultSuccess : /sessions request is success but service name of comLog has not been found !!! Maybe you don't have rights with the provided Application name !",
+      );
+    }
+    this.#debug(`The REST services have been found after ${this.#restAttempts} attempts`);
+    this.#restAttempts = 0;
+    REST_SERVICES.forEach(({ setUp }, index) => {
+      setUp(this.#core, urls[index] as string);
+    });
+    onResultSuccess?.();
+  }
 
   #onRestFailure({ mdwError }: RestError, onResultSuccess?: () => void): void {
     if (this.#restAttempts < MOST_REST_ATTEMPTS) {
@@ -382,7 +370,7 @@ export class Discovery {
     failed?: () => void,
   ): void {
     const requester: Requester = { type: 'LOGIN_NAME', value: this.#session.account.loginName };
-    const answered: SoapCallback = (document, status, detail) => {
+    const take: SoapCallback = (document, status, detail) => {
       if (status === SOAPProxy.OK) {
         found(document);
         return;
@@ -390,7 +378,7 @@ export class Discovery {
       this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
       failed?.();
     };
-    this.#locator.getServicesLocations(requester, tags, this.#session.whileCurrent(guard(this, name, answered)));
+    this.#locator.getServicesLocations(requester, tags, this.#answered(name, take));
   }
 
   #debug(line: string): void {

@@ -109,13 +109,14 @@ export class Session extends Undertaking {
   /** "ZUK.logout" tells of the end, and brings the callback. When something else begins before, that only is called. */
   logOut(callback?: () => void): void {
     this.#afterLogout = callback;
+    const end = guard(this, 'ZUKStop', this.#end);
     if (typeof this.#state !== 'object') {
-      this.#end();
+      end();
       return;
     }
     const answered = this.whileCurrent((document: SoapDocument | undefined, status: string) => {
       logger.debug(this.logCategory, `Logout result ... ${status}`);
-      this.#end(status === SOAPProxy.OK ? undefined : { code: status, comment: text('comment')(document) });
+      end(status === SOAPProxy.OK ? undefined : { code: status, comment: text('comment')(document) });
     });
     this.#framework().logout(answered);
     // Nothing more is asked in the session's name, but what has been asked goes on.
@@ -123,20 +124,15 @@ export class Session extends Undertaking {
     setTimeout(() => answered(undefined, 'timeout'), LONGEST_LOGOUT);
   }
 
-  readonly #end = guard(
-    this,
-    'ZUKStop',
-    (error?: Notice): void => {
-      this.#outdate();
-      this.restart('stopped', () => {
-        logger.debug(this.logCategory, 'ZUKStop  sessionId is reset to null => clean is OK ; no more reconnection');
-        const cb = this.#afterLogout;
-        this.#afterLogout = undefined;
-        this.hub.send('ZUK.logout', { ...error, cb });
-      });
-    },
-    { report: 'event' },
-  );
+  #end(error?: Notice): void {
+    this.#outdate();
+    this.restart('stopped', () => {
+      logger.debug(this.logCategory, 'ZUKStop  sessionId is reset to null => clean is OK ; no more reconnection');
+      const cb = this.#afterLogout;
+      this.#afterLogout = undefined;
+      this.hub.send('ZUK.logout', { ...error, cb });
+    });
+  }
 
   /** Gives a login under way up, and mostly cancels what was asked in the former session's name. */
   #change(state: SessionState, cancels = true): void {
