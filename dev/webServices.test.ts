@@ -484,6 +484,29 @@ test('the REST session goes with the web-service session, and its services are f
   expect(answers.at(-1)).toEqual({ resultCode: '-1', comment: 'Status 401' });
 });
 
+test('a REST service is asked once the session for it is open', async () => {
+  services.rest('GET', '/1.0/routing/state', {});
+  await signIn();
+  core.getApiFwk().openRestSession(false, () => core.getRESTLocators());
+  await wait(1);
+  asked();
+  const answers: unknown[] = [];
+  const ask = () => core.getRoutingRest().getRoutingState((_state, error) => answers.push(error?.resultCode));
+  core.getApiFwk().openRestSession(false);
+  ask();
+  await wait(1);
+  const opening = ['DELETE /api/rest/1.0/sessions', 'GET /UnifiedLogin/hello'];
+  expect([asked(), answers.splice(0)]).toEqual([[...opening, 'GET /api/rest/1.0/routing/state'], [undefined]]);
+  // Nobody waits for one that doesn't come.
+  for (const end of [() => services.loseSessions(), () => core.stop()]) {
+    core.getApiFwk().openRestSession(false);
+    ask();
+    end();
+    await wait(1);
+  }
+  expect(answers).toEqual(['FORBIDDEN', 'UNSENT']);
+});
+
 test('the softphone and the PYX servers are found through the locator', async () => {
   await signIn();
   const found = vi.fn();

@@ -17,6 +17,8 @@ export class ZUKApiFwk extends SoapClient {
   static applicationName = 'QOR_PC_WINDOWS';
 
   readonly logCategory = logger.Category.zukCore;
+  /** The requests that wait for the REST session under way; none while there is none under way. */
+  #waiting: (() => void)[] | undefined;
 
   constructor() {
     super({
@@ -85,7 +87,9 @@ export class ZUKApiFwk extends SoapClient {
   @operation()
   openRestSession(doNotDeletePreviousSession: boolean, callback?: RestCallback): void {
     HTTPProxy.clearAll();
+    this.#waiting = [];
     const fail = ({ resultCode, comment }: Partial<ServiceError>) => {
+      this.#sendWaiting();
       const error = { resultCode, comment };
       logger.error(this.logCategory, `ZUKApiFwk::openRestSession() : ${JSON.stringify(error)}`);
       if (callback) callback(error);
@@ -98,6 +102,7 @@ export class ZUKApiFwk extends SoapClient {
         'GET',
         () => {
           this.#log('openRestSessionSuccess()');
+          this.#sendWaiting();
           if (callback) callback();
           else logger.warn(this.logCategory, 'ZUKApiFwk::openRestSessionSuccess() : no callback define');
         },
@@ -112,6 +117,18 @@ export class ZUKApiFwk extends SoapClient {
       if (error) fail(error);
       else hello('after deleteRestSessionOnServer, new sessionId');
     });
+  }
+
+  /** Sends a request of a REST service: at once, or when the REST session that is being opened is there. */
+  sendInRestSession(send: () => void): void {
+    if (this.#waiting) this.#waiting.push(send);
+    else send();
+  }
+
+  #sendWaiting(): void {
+    const waiting = this.#waiting ?? [];
+    this.#waiting = undefined;
+    for (const send of waiting) send();
   }
 
   @operation()

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer, type Reply, type ServerRequest } from '../../../../dev/server';
 import { startLog } from '../../../../dev/testing';
+import { ZUKCore } from './ZUKCore';
 import { ZUKRestTelephony } from './ZUKRestTelephony';
 
 let server: CompanyServer;
@@ -14,6 +15,7 @@ beforeEach(async () => {
   server.route('/', (_request, reply) => reply.send(200));
   ({ host } = await startLog({ http: server.client() }));
   client = new ZUKRestTelephony();
+  client.init(new ZUKCore());
   client.setUpTelephony('https://uc.example.com/calls');
   client.setUpTelephonyState('https://uc.example.com/state');
   client.setUpTelephonyDevices('https://uc.example.com/devices');
@@ -101,6 +103,7 @@ test('most operations tell only a failure, some nothing', async () => {
 test('nothing is sent to an address that is not known yet, and no reference leads elsewhere', async () => {
   client.hold('d', '..', done);
   client = new ZUKRestTelephony();
+  client.init(new ZUKCore());
   client.setUpTelephony('https://uc.example.com/calls');
   client.getTelephonicState(done);
   client.pickUpCall('c', 'd', '12', true, done);

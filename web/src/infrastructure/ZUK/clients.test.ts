@@ -76,6 +76,7 @@ const ANSWER = '<a><resultCode>SUCCESS</resultCode><name>1</name><name>2</name><
 
 test('a REST client is silent until it has an address, and no value can change where it leads', async () => {
   const client = new Calls();
+  client.init(new ZUKCore());
   client.hold('1', done);
   client.setUp('https://uc.example.com/api');
   server.route('/api', (_request, reply) => reply.send(200, 'x'));

@@ -57,30 +57,27 @@ export abstract class RestClient {
     done?: Done<T>,
     { body, base = this.url, cache, log }: RestOptions = {},
   ): void {
-    if (!base) return;
+    const { core } = this;
+    if (!base || !core) return;
     const { name } = this.constructor;
     const place = `${method} ${path}`;
     const answered = <A extends unknown[]>(handler: string | undefined, step: (...args: A) => void) => {
-      const guarded = guard(this, handler ?? place, step);
-      return this.core?.user.whileCurrent(guarded) ?? guarded;
+      return core.user.whileCurrent(guard(this, handler ?? place, step));
     };
     if (log) XAB.log(...log.request);
-    HTTPProxy.sendRESTRequest(
-      base + path,
-      method,
-      answered(log?.success, (data: unknown, _status: string, answer?: HttpAnswer) => {
-        if (log?.success) {
-          XAB.log(() => `${name}::${log.success}()${log.answer ? ` : ${log.answer} : ${JSON.stringify(data)}` : ''}`);
-        }
-        done?.(outcomeOf(`${name}::${place}`, () => read(data, answer)));
-      }),
-      answered(log?.failure, (error: RestError) => {
-        XAB.log(`${name}::${log ? `${log.failure}()` : place} : Web Error : ${JSON.stringify(error)}`);
-        done?.({ ok: false, error: error.mdwError });
-      }),
-      body && Object.fromEntries(Object.entries(body).filter(([, value]) => value !== null)),
-      cache,
-    );
+    const onSuccess = answered(log?.success, (data: unknown, _status: string, answer?: HttpAnswer) => {
+      if (log?.success) {
+        XAB.log(() => `${name}::${log.success}()${log.answer ? ` : ${log.answer} : ${JSON.stringify(data)}` : ''}`);
+      }
+      done?.(outcomeOf(`${name}::${place}`, () => read(data, answer)));
+    });
+    const onError = answered(log?.failure, (error: RestError) => {
+      XAB.log(`${name}::${log ? `${log.failure}()` : place} : Web Error : ${JSON.stringify(error)}`);
+      done?.({ ok: false, error: error.mdwError });
+    });
+    const json = body && Object.fromEntries(Object.entries(body).filter(([, value]) => value !== null));
+    const send = () => HTTPProxy.sendRESTRequest(base + path, method, onSuccess, onError, json, cache);
+    core.getApiFwk().sendInRestSession(core.user.whileCurrent(send));
   }
 }
 
