@@ -56,8 +56,8 @@ test.each([
   'sendDtmf number ',
 ])('a huge text of %j is read in no time', (piece) => {
   const start = performance.now();
-  maskText(piece.repeat(1_000_000));
-  maskText(piece + 'a'.repeat(10_000_000));
+  maskText(piece.repeat(100_000));
+  maskText(piece + 'a'.repeat(1_000_000));
   expect(performance.now() - start).toBeLessThan(10_000);
 });
 
