@@ -34,7 +34,7 @@ test('an error names the call that the latest commands were about', () => {
   expect(report('user_not_in_call', '')).toEqual(['onCallError', 'user_not_in_call', {}]);
   server.send(undefined, undefined, 'control_call', { callid: 'c' });
   expect(report('im_no_recips')).toEqual(['onIMError', 'im_no_recips', { callid: 'c' }]);
-  expect(report(404, 'control_call', 'callid=x', 'ok=true')).toEqual([
+  expect(report(404, 'control_call', 'callid=x', '', 'ok=true')).toEqual([
     'onCallError',
     404,
     { callid: 'x', ok: true, source: 'control_call' },

@@ -2,7 +2,7 @@ import type { XmlDocument } from '../platform';
 import { errorMessages } from './conferencing';
 import { CEventDispatcher, event } from './events';
 import type { CommandArguments, CQORServer, Value } from './server';
-import { readPair } from './settings';
+import { readPairs } from './settings';
 
 /** What the server tells of an error: the message's pairs and, where they apply, the members named here. */
 export interface ErrorParams {
@@ -129,7 +129,7 @@ export class CError extends CEventDispatcher<ErrorEvents> {
       return true;
     });
     server.subscribe(this, 'HandleError', (id, source, ...pairs) => {
-      this.#handleError(id, source, readPairs(pairs));
+      this.#handleError(id, source, Object.fromEntries(readPairs(pairs)));
       return true;
     });
     server.subscribe(this, 'SetConversationPreferences', (callid) => {
@@ -179,11 +179,6 @@ export class CError extends CEventDispatcher<ErrorEvents> {
 function conferencingEvent(action: string, code: number): ErrorEvent {
   if (Object.hasOwn(CONFERENCING_ACTIONS, action)) return CONFERENCING_ACTIONS[action] as ErrorEvent;
   return CONFERENCING_CODES.find(([from, to]) => code >= from && code <= to)?.[2] ?? 'onGeneralError';
-}
-
-/** A plain record of the values that a message names. */
-export function readPairs(pairs: readonly string[]): Record<string, unknown> {
-  return Object.fromEntries(pairs.map(readPair));
 }
 
 /** Gives the single mapper of a class. Only the first call needs the server object. */

@@ -1,5 +1,5 @@
 import { setNamedMember } from './data';
-import { readPair } from './settings';
+import { readPairs } from './settings';
 
 /** A server whose users can be reached from here. Whatever else it says of itself becomes a member too. */
 export class CFederatedServer {
@@ -10,6 +10,6 @@ export class CFederatedServer {
 
   constructor(params: readonly string[]) {
     if (!params) throw new Error('CFederatedServer: Bad parameters to constructor');
-    for (const pair of params) setNamedMember(this, ...readPair(pair));
+    for (const pair of readPairs(params)) setNamedMember(this, ...pair);
   }
 }

@@ -25,8 +25,7 @@ export function withSettings<B extends Class>(Base: B, ...kept: readonly string[
       const values = this as unknown as Values;
       this.#previous = this.exportAsObj();
       this.#changed = false;
-      for (const text of args.slice(startIdx)) {
-        const [name, value] = readPair(text);
+      for (const [name, value] of readPairs(args.slice(startIdx))) {
         const before = Object.hasOwn(this, name) ? values[name] : undefined;
         if (isObject(before) || kept.includes(name)) continue;
         if (setNamedMember(this, name, value) && !looselyEqual(value, before)) this.#changed = true;
@@ -66,8 +65,13 @@ export class CSettingsObj extends withSettings(Object) {
   [name: string]: unknown;
 }
 
-/** Splits name=value at the first "=". A text without one is the value of the empty name. */
-export function readPair(text: string): [name: string, value: string | boolean | null] {
-  const at = text.indexOf('=');
-  return at < 0 ? ['', parseSpecial(text)] : [text.slice(0, at), parseSpecial(text.slice(at + 1))];
+/**
+ * Splits each name=value at its first "=". A text without one is the value of the empty name, and an empty place among
+ * the texts tells nothing.
+ */
+export function readPairs(texts: readonly string[]): [name: string, value: string | boolean | null][] {
+  return texts.filter(Boolean).map((text) => {
+    const at = text.indexOf('=');
+    return at < 0 ? ['', parseSpecial(text)] : [text.slice(0, at), parseSpecial(text.slice(at + 1))];
+  });
 }

@@ -1,6 +1,7 @@
-import { type ErrorParams, readPairs, singleMapper } from './error';
+import { type ErrorParams, singleMapper } from './error';
 import { CEventDispatcher, event } from './events';
 import type { CQORServer, Value } from './server';
+import { readPairs } from './settings';
 
 const EVENTS = {
   onCallWarning: event<[id: Value, params: ErrorParams]>(),
@@ -17,7 +18,7 @@ export class CWarning extends CEventDispatcher<WarningEvents> {
     super(EVENTS);
     server.subscribe(this, 'HandleInfo', (id, _callid, ...pairs) => {
       const event = EVENT_OF.get(id);
-      if (event) this.dispatch(event, [id, readPairs(pairs)]);
+      if (event) this.dispatch(event, [id, Object.fromEntries(readPairs(pairs))]);
       return true;
     });
   }

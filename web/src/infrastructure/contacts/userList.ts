@@ -1,6 +1,6 @@
 import { getErrorHandler } from '../error';
 import { type CommandArguments, type CQORServer, hear } from '../server';
-import { readPair } from '../settings';
+import { readPairs } from '../settings';
 import type { CStorage, ObjectCache } from '../storage';
 import { avatarIn, joinAliases, joinList, PHONE_MARK } from '../texts';
 import { ContactCache } from './cache';
@@ -317,7 +317,7 @@ export class CUserList extends FavouritesTable {
   #onUpdatePresence(userid: string, pairs: readonly string[]): void {
     const isTold = this.#update(userid, 'presence', 'presence', (user) => user.updatePresence(pairs));
     if (isTold || this.#isOwn(userid)) return;
-    const avatar = avatarIn(new Map(pairs.map(readPair)).get('_avatar'));
+    const avatar = avatarIn(new Map(readPairs(pairs)).get('_avatar'));
     if (avatar) this.dispatch('onNonBuddyChange', [{ userid, updateType: 'UpdatePresence', avatar }]);
   }
 

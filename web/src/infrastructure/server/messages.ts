@@ -1,6 +1,6 @@
 /**
  * The messages that the session server pushes: from name to arguments, in the order of the line. The last arguments of a
- * line may be missing. A pair is a text of the form name=value; `readPair` splits it.
+ * line may be missing. Pairs are texts of the form name=value: `readPairs` splits them.
  */
 
 /** The server writes it as a text or as a number. */

@@ -59,7 +59,7 @@ describe('CSettingsObj', () => {
   test('tells what an update changed, comparing loosely', () => {
     const settings = new CSettingsObj();
     settings.loadFromObj({ n: 1 });
-    settings.updateSettings(['id1', 'a=1', 'b=true', 'url=x=y', 'n=1'], 1);
+    settings.updateSettings(['id1', 'a=1', 'b=true', '', 'url=x=y', 'n=1'], 1);
     expect(settings.exportAsObj()).toEqual({ n: '1', a: '1', b: true, url: 'x=y' });
     expect([settings.settingsChanged(), settings.settingsChanged('a'), settings.settingsChanged('n')]).toEqual([
       true,
