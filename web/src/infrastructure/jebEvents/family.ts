@@ -24,7 +24,13 @@ export type JsonFamily = Readonly<Record<string, Decoder<unknown>>>;
 
 type WithOneArgument = { [K in keyof JebEvents]: JebEvents[K] extends [unknown] ? K : never }[keyof JebEvents];
 
-/** The usual case: one event, whose argument is what the reader gives. */
+/** One event, whose argument is what the reader gives. */
 export function announces<K extends WithOneArgument>(event: K, read: XmlReader<JebEvents[K][0]>): Decoder<XmlElement> {
   return (element) => [[event, read(element)] as Announcement];
+}
+
+/** The usual case: events that are announced under the names that the server gives them. */
+export function asNamed(readers: { readonly [K in WithOneArgument]?: XmlReader<JebEvents[K][0]> }): Family {
+  const rows = Object.entries(readers) as [WithOneArgument, XmlReader<never>][];
+  return Object.fromEntries(rows.map(([event, read]) => [event, announces(event, read)]));
 }

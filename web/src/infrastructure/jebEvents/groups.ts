@@ -3,14 +3,14 @@ import { logger } from '../logging';
 import { jsonGroups, pushedGroups } from '../records/groups';
 import { asWritten } from '../xmlReader';
 import type { JebEvents } from './events';
-import { type Announcement, announces, type Family, type JsonFamily } from './family';
+import { type Announcement, asNamed, type Family, type JsonFamily } from './family';
 
 const SUPERVISION = 'SUPERVISION';
 type GroupEvent = 'onGroupCreated' | 'onGroupModified' | 'onGroupRemoved';
 
 /** Groups for supervision and what their members do at the phone, on every server. */
 export const supervision: Family = {
-  onSupervisedUpdated: announces('onSupervisedUpdated', asWritten.list('supervised', pushedGroups.supervisedUser)),
+  ...asNamed({ onSupervisedUpdated: asWritten.list('supervised', pushedGroups.supervisedUser) }),
   onSupervisionGroupDeleted: (event) =>
     announceGroup('onGroupRemoved', { identifier: asWritten.text('identifier')(event), groupType: SUPERVISION }),
   onSupervisionGroupMemberInserted: (event) => announceGroup('onGroupCreated', pushedGroups.group(event)),

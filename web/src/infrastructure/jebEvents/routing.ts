@@ -2,7 +2,7 @@ import { each, member } from '../jsonReader';
 import { logger } from '../logging';
 import { jsonRouting, pushedRouting } from '../records/routing';
 import { asWritten } from '../xmlReader';
-import { announces, type Family, type JsonFamily } from './family';
+import { asNamed, type Family, type JsonFamily } from './family';
 
 const { list, text, within } = asWritten;
 
@@ -11,7 +11,7 @@ export const routingManagement: Family = {
   onRoutingStateChanged: (event) => [
     ['onRoutingStateChanged', text('requestId')(event), within('routingState', pushedRouting.state)(event)],
   ],
-  onRoutingProfilesChanged: announces('onRoutingProfilesChanged', list('profile', pushedRouting.profile)),
+  ...asNamed({ onRoutingProfilesChanged: list('profile', pushedRouting.profile) }),
   onRoutingManagementFailed: (event) => [
     [
       'onRoutingManagementFailed',

@@ -2,7 +2,7 @@ import { logger } from '../logging';
 import { asWritten, record, textOf, list as unprefixedList, type XmlReader } from '../xmlReader';
 import { readPushedAccount } from '../ZUK/account';
 import type { JebEvents } from './events';
-import { announces, type Family } from './family';
+import { announces, asNamed, type Family } from './family';
 
 const { find, flag, list, text, within } = asWritten;
 
@@ -17,17 +17,14 @@ export const framework: Family = {
 
 const readResults = list('deviceResult', record({ deviceId: text('deviceId'), result: text('result') }));
 
-export const telephony: Family = {
-  onDeviceStateModified: announces(
-    'onDeviceStateModified',
-    record({ loginName: text('loginName'), deviceId: text('deviceId'), state: text('state') }),
-  ),
-  onDeviceEthernetConfigResult: announces(
-    'onDeviceEthernetConfigResult',
+export const telephony = asNamed({
+  onDeviceStateModified: record({ loginName: text('loginName'), deviceId: text('deviceId'), state: text('state') }),
+  onDeviceEthernetConfigResult: record({
+    loginName: text('loginName'),
     // The last result holds.
-    record({ loginName: text('loginName'), deviceEthernetConfigResult: (event) => readResults(event).at(-1) ?? {} }),
-  ),
-};
+    deviceEthernetConfigResult: (event) => readResults(event).at(-1) ?? {},
+  }),
+});
 
 export const eventSummary: Family = {
   onEventSummaryUpdated(event) {
@@ -100,11 +97,8 @@ const readContactList = record({
   phoneNumbers: (event) => readNumbers(event).filter(Boolean),
 });
 
-export const contactList: Family = {
-  onContactListCreated: announces('onContactListCreated', readContactList),
-  onContactListModified: announces('onContactListModified', readContactList),
-  onContactListRemoved: announces(
-    'onContactListRemoved',
-    record({ loginName: text('loginName'), contactListName: text('contactListName') }),
-  ),
-};
+export const contactList = asNamed({
+  onContactListCreated: readContactList,
+  onContactListModified: readContactList,
+  onContactListRemoved: record({ loginName: text('loginName'), contactListName: text('contactListName') }),
+});
