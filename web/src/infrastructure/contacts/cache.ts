@@ -53,18 +53,18 @@ export class ContactCache {
       running--;
       if (!running) done(failed);
     };
-    const addGroup = (group: CGroup) => {
-      this.#unconfirmed.set(group.name, { isGroup: true, users: new Set() });
-      add(group);
-    };
-    cache.restoreAll('group', () => new CGroup(''), addGroup, onDone);
+    cache.restoreAll('group', () => new CGroup(''), add, onDone);
     cache.restoreAll('contact', () => new CUser(), add, onDone);
     return true;
   }
 
-  /** False when no such group was restored. */
-  awaitUser(user: CUser, group: string): boolean {
-    return !!this.#unconfirmed.get(group)?.users.add(user);
+  /** Counts until the server has sent its list, unless that confirms it: here and below. */
+  awaitGroup(name: string): void {
+    this.#in(name).isGroup = true;
+  }
+
+  awaitUser(user: CUser, group: string): void {
+    this.#in(group).users.add(user);
   }
 
   /** Gives what hasn't been heard of until now, once. */
@@ -77,5 +77,11 @@ export class ContactCache {
   clear(): void {
     this.#cache?.clear('group');
     this.#cache?.clear('contact');
+  }
+
+  #in(group: string): Unconfirmed {
+    const known = this.#unconfirmed.get(group) ?? { isGroup: false, users: new Set() };
+    this.#unconfirmed.set(group, known);
+    return known;
   }
 }

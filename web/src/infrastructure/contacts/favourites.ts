@@ -207,7 +207,7 @@ export class FavouritesTable extends UserRecords {
 
   /** Gives nothing when nothing is stored of him. */
   #read(userid: string, take: (record: FavouriteRecord | undefined) => void): void {
-    const step = this.#later(take);
+    const step = this.later(take);
     if (!this.#table) step(undefined);
     this.#use((store, table) => {
       const takeRow = (row: StoredRow | undefined) => step(row?.data as FavouriteRecord | undefined);
@@ -216,7 +216,7 @@ export class FavouritesTable extends UserRecords {
   }
 
   #readAll(level: 'warn' | 'error', text: string, take: (rows: Rows) => void): void {
-    const step = this.#later(take);
+    const step = this.later(take);
     this.#use((store, table) => store.getAll(table, step, this.#failed(level, `${text}${table} : `)));
   }
 
@@ -233,7 +233,7 @@ export class FavouritesTable extends UserRecords {
   }
 
   /** The store may answer when another user has signed in. */
-  #later<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
+  protected later<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
     const take = continued(this, step);
     return this.#user?.whileCurrent(take) ?? take;
   }

@@ -316,4 +316,17 @@ test('what a front end has kept counts until the server has sent its list', asyn
   ]);
   expect([Object.keys(second.groups), second.users]).toEqual([['~', 'Work'], { [BO]: bo }]);
   expect([bo.groups, push('LoginSucceeded')]).toEqual([{ '~': true }, []]);
+
+  const late = follow({ isFromServer: true, cache });
+  late.restoreFromCache();
+  push('AddGroup', '~');
+  push('AddBuddy', BO, 'Bo', '~', 'contact');
+  await vi.advanceTimersByTimeAsync(1);
+  push('LoginSucceeded');
+  expect([Object.keys(late.groups), Object.keys(late.users)]).toEqual([['~'], [BO]]);
+
+  second.restoreFromCache();
+  server.user.change();
+  await vi.advanceTimersByTimeAsync(1);
+  expect([second.groups, second.users]).toEqual([{}, {}]);
 });

@@ -156,27 +156,35 @@ export class CUserList extends FavouritesTable {
   /** The contacts' table is named at each login, and read then. */
   initLocalStorage(_purge?: unknown): void {}
 
-  /** False when there is no cache. */
+  /** False when there is no cache. Whomever the server has announced already stays as he is. */
   restoreFromCache(callback?: (failed?: boolean) => void, sendEvents = false): boolean {
     const groups: CGroup[] = [];
+    const users: CUser[] = [];
     const add = (restored: CGroup | CUser) => {
-      if (restored instanceof CUser) this.addUserLocal(restored);
-      else {
+      if (restored instanceof CUser) {
+        if (this.addUserLocal(restored)) users.push(restored);
+      } else if (!this.groups[restored.name]) {
         this.groups[restored.name] = restored;
+        this.#cache.awaitGroup(restored.name);
         groups.push(restored);
       }
     };
-    return this.#cache.restore(add, (failed) => {
+    const onDone = (failed?: boolean) => {
       if (sendEvents) for (const group of groups) this.dispatch('onGroupAdd', [group]);
-      for (const user of Object.values(this.users)) {
+      for (const user of users) {
         for (const name of Object.keys(user.groups)) {
-          if (!this.#cache.awaitUser(user, name)) {
+          const group = this.groups[name];
+          if (!group) {
             console.log(`Warning: Contact group '${name}' failed to restore from cache`);
-          } else if (sendEvents) this.dispatch('onUserAdd', [user, this.groups[name]]);
+            continue;
+          }
+          this.#cache.awaitUser(user, name);
+          if (sendEvents) this.dispatch('onUserAdd', [user, group]);
         }
       }
       callback?.(failed);
-    });
+    };
+    return this.#cache.restore(this.later(add), this.later(onDone));
   }
 
   // The signed-in user's contacts
