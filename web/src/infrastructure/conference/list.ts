@@ -212,7 +212,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   restoreFromCache(callback?: (failed?: boolean) => void, sendEvents?: boolean): boolean {
     const add = this.#server.user.whileCurrent((conference: CConference) => {
       // All lists share one table.
-      if (this.#types.has(conference.type)) this.conference[conference.vanity ?? ''] = conference;
+      if (this.#types.has(conference.type)) this.conference[conference.vanity ?? ''] ??= conference;
     });
     const onDone = this.#server.user.whileCurrent((failed?: boolean) => {
       for (const conference of Object.values(this.conference)) {
