@@ -49,7 +49,7 @@ export function participantOf(buddy: CUser, occasion: Occasion): CParticipant {
     participant.canonicalNumber = isOwnNumber ? participant.phoneNumber : buddy.canonicalNumber;
     participant.dialableNumber = isOwnNumber ? participant.phoneNumber : buddy.dialableNumber;
   }
-  for (const detail of DETAILS_TAKEN[occasion]) participant[detail] = buddy[detail] || undefined;
+  for (const detail of DETAILS_TAKEN[occasion]) participant[detail] = buddy[detail];
   if (occasion === 'lookup') participant.dialableCompanyMobile = buddy.dialableCompanyMobile;
   Object.assign(participant, {
     userid,

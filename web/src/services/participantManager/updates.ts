@@ -43,11 +43,12 @@ export class Updates extends ManagerPart<CParticipantManager> {
     if (isChanged) participant = this.#keep(participant, ident, 'updateParticipant');
     const { phoneNumber, canonicalNumber } = participant;
     if (canonicalNumber || !phoneNumber || phoneNumber.includes('sip:')) return;
-    const updated = participant;
     askCanonical(manager, phoneNumber, participant.type !== 'SPEED_DIAL', (number) => {
-      if (!number) return;
-      updated.canonicalNumber = number;
-      this.#keep(updated, ident, 'updateParticipantCallBackForMakeCanonical');
+      // Another record may have taken his place.
+      const current = manager.getLocalInformation(ident, type);
+      if (!number || current?.phoneNumber !== phoneNumber) return;
+      current.canonicalNumber = number;
+      this.#keep(current, ident, 'updateParticipantCallBackForMakeCanonical');
     });
   }
 
