@@ -66,17 +66,15 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     return manager.getFavourite(login, 'loginName') ?? undefined;
   }
 
+  /** Somebody who is known by an address alone takes nobody's number. */
   #knownFor({ userId, userid, mails = [], phoneNumbers = [], login }: CallEntry): CParticipant | undefined {
     const keys: [IdentityKind, string | undefined][] = [
       ...[userId, userid, ...mails].map((text): [IdentityKind, string | undefined] => ['userid', text]),
       ...phoneNumbers.map((text): [IdentityKind, string] => ['phoneNumber', text]),
       ['loginName', login],
     ];
-    for (const [kind, text] of keys) {
-      const known = text ? this.manager.getLocalInformation(text, kind) : undefined;
-      if (known) return known;
-    }
-    return undefined;
+    const known = keys.flatMap(([kind, text]) => (text && this.manager.getLocalInformation(text, kind)) || []);
+    return known.find(({ type, phoneNumber }) => type === 'USER' || phoneNumber) ?? known[0];
   }
 
   /** Adds what only the entry knows. */

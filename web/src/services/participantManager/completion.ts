@@ -79,21 +79,20 @@ class Search {
     }
     this.#takeWhatIsTold('missing');
     this.#store();
-    if (isColleague) {
-      if (this.#participant.isFavourite) this.#completeFavourite(profile);
-      this.#addAlias();
-    }
+    if (isColleague && this.#participant.isFavourite) this.#completeFavourite(profile);
     const { type, phoneNumber } = this.#participant;
     if (type === 'USER' || !phoneNumber) {
       this.#announce();
       this.#addDialableMobile();
-    } else if (type === 'SPEED_DIAL') this.#end();
-    else this.#addOtherForms();
+    } else if (type === 'SPEED_DIAL') {
+      this.#announce();
+      this.#end();
+    } else this.#addOtherForms();
   }
 
   /** Others may have learnt something of him while he was looked for. */
   #takeWhatIsTold(rule: 'missing' | 'filled'): void {
-    const pending = this.#manager.pendingParticipants[userIdKey(this.#identity.text)];
+    const pending = this.#pending;
     if (!pending) return;
     const participant = this.#participant;
     fill(participant, pending, {
@@ -124,7 +123,7 @@ class Search {
     if (changed.includes('login')) buddies.usersByLoginName[profile.loginName] = buddy;
   }
 
-  /** A colleague's main number or address may be another one than that by which he was looked for. */
+  /** His main number or address may be another one than that by which he was looked for. */
   #addAlias(): void {
     const { kind, text } = this.#identity;
     const { phoneNumber, userid } = this.#participant;
@@ -191,8 +190,14 @@ class Search {
     return this.#isStored || known?.type === 'SERVICE' ? known : undefined;
   }
 
+  get #pending(): CParticipant | undefined {
+    return this.#manager.pendingParticipants[userIdKey(this.#identity.text)];
+  }
+
+  /** A favourite's contact tells of him, but not that it is he who was looked for. */
   #announce(): void {
-    if (this.#participant.isFavourite) return;
+    this.#addAlias();
+    if (this.#participant.isFavourite && !this.#pending) return;
     this.#manager.sendEventOfUpdatedParticipant(this.#participant, this.#identity.text, 'getZUKParticipant');
   }
 

@@ -73,6 +73,18 @@ test('a colleague is found by what he was asked for with, and needs no phone on 
   expect(['4711', 'boss@example.com'].map((text) => people.getInfoParticipant(text))).toEqual([bo, bo]);
 });
 
+test('a favourite who comes with a number that only the directory knows is looked for once', async () => {
+  const { buddies } = al.root.getProtectedObject('core') as CCoreLibrary;
+  buddies.addUsers([{ userid: BO, type: 'user' }]);
+  al.company.web.soap('ZukContactProfile', 'getContactProfile', { loginName: 'bo', officePhone: '5001', email: BO });
+  await seconds(1);
+  people.party('4711');
+  await seconds(1);
+  expect(heard().at(-1)).toEqual(['participantUpdate', BO, 'USER']);
+  expect(people.party('4711')).toMatchObject({ userid: BO, isFavourite: true });
+  expect(heard()).toEqual([]);
+});
+
 test('whom the directory could not tell is asked for again, and a stranger is not', async () => {
   const { web } = al.company;
   const answer = vi.fn((): Refusal => new Refusal('ERROR_SERVICE_UNAVAILABLE', 'later'));
@@ -214,6 +226,12 @@ test('what others learn of somebody is added to his record, and told once', asyn
   expect(al.events()[0]).toMatchObject({ 1: { participant: { imgSrc: 'https://uc.example.com/ann.png' } } });
   people.updateParticipant({ userid: 'al@example.com', firstName: 'X' }, 'userid');
   expect(people.localParticipant.participant?.firstName).toBe('Al');
+  // What is still asked about somebody who goes doesn't bring him back.
+  Object.assign(ann ?? {}, { canonicalNumber: undefined });
+  learn({});
+  people.removeLocalInformation({ phoneNumber: '0891234567' });
+  await seconds(1);
+  expect(people.getInfoParticipant('0891234567')).toBeUndefined();
 });
 
 test('a favourite is made of his contact, and takes the place of whom was kept', async () => {
@@ -248,6 +266,7 @@ test('a favourite is made of his contact, and takes the place of whom was kept',
 
 test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: object | null]>([
   ['a colleague who is known', { userId: 'BO@example.com', phoneNumbers: ['1'] }, { type: 'USER', login: 'bo' }],
+  ['whose number it is', { mails: ['zoe@x.org'], phoneNumbers: ['5001'] }, { type: 'USER', login: 'bo' }],
   [
     "a colleague's mobile, under his name",
     { phoneNumbers: ['000491701'], firstName: 'X' },
@@ -268,7 +287,7 @@ test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: o
   ['nobody, where a login is a stranger', { login: 'who' }, { type: 'PENDING' }, null],
   ['nobody, where there is nothing to call', { login: 'bo2', phoneNumbers: [] }, undefined],
 ])('to be called: %s', async (_name, entry, atOnce, later) => {
-  people.party('5001');
+  for (const text of ['5001', 'zoe@x.org']) people.party(text);
   await seconds(1);
   const found = vi.fn();
   const party = people.getParticipantToPassA_Call(entry, found);
