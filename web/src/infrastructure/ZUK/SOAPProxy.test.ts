@@ -33,8 +33,8 @@ beforeEach(async () => {
   });
   ({ host } = await startLog({ http: server.client() }));
   silent.length = 0;
-  events = [];
   SOAPProxy.clearAll();
+  events = [];
   SOAPProxy.setAjaxRequestsTimeout(80_000);
   SOAPProxy.coreFrameworkSuccessHandler = (code) => events.push(`heard ${code}`);
   SOAPProxy.coreFrameworkErrorHandler = (code) => events.push(`error ${code}`);
@@ -141,7 +141,7 @@ test('a request without an answer is aborted, sent again and then fails; meanwhi
   ]);
 });
 
-test('clearing cancels what waits and runs, refuses what is sent meanwhile, and silently drops what would be repeated', async () => {
+test('clearing cancels what waits, what runs and what would be repeated, and refuses what is sent meanwhile', async () => {
   send('fault');
   await vi.advanceTimersByTimeAsync(10);
   for (let count = 0; count < 5; count++) send('silent');
@@ -154,6 +154,7 @@ test('clearing cancels what waits and runs, refuses what is sent meanwhile, and 
     cancelled,
     ['clearAllInProgress', 'UNSENT', 'clearAllInProgress', 0],
     'error ERROR_CALLING_WEBSERVICE',
+    cancelled,
     cancelled,
     cancelled,
     cancelled,

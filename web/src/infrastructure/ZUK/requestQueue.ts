@@ -82,7 +82,8 @@ export class CWebRequestQueue {
   #waiting: Queued[] = [];
   /** Each holds one of the slots. */
   readonly #running = new Set<Queued>();
-  readonly #retries = new Set<timerObj>();
+  /** Those that wait to be sent again. */
+  readonly #retries = new Map<Queued, timerObj>();
   #lastId = 0;
   #timeout = 80;
   #clearing = false;
@@ -103,7 +104,7 @@ export class CWebRequestQueue {
     } else this.#enqueue(request as WebRequest, isUnhurried());
   }
 
-  /** Cancels what waits and what runs, and forgets what waits to be sent again. Lasting requests stay. */
+  /** Cancels what waits, what runs and what is to be sent again. Lasting requests stay. */
   clearAll(): void {
     if (this.#clearing) return;
     this.#clearing = true;
@@ -113,8 +114,8 @@ export class CWebRequestQueue {
         ({ request, answered }) => !request.lasting && !answered,
       );
       this.#waiting = this.#waiting.filter(({ request }) => request.lasting);
-      for (const queued of cancelled) this.#cancel(queued);
-      for (const timer of this.#retries) timer._clearTimeout('clearAll');
+      for (const queued of [...cancelled, ...this.#retries.keys()]) this.#cancel(queued);
+      for (const timer of this.#retries.values()) timer._clearTimeout('clearAll');
       this.#retries.clear();
     } finally {
       this.#clearing = false;
@@ -189,7 +190,8 @@ export class CWebRequestQueue {
     this.#release(queued);
   }
 
-  #fail({ id, request, isRetry, isUnhurried }: Queued, failure: WebFailure): void {
+  #fail(queued: Queued, failure: WebFailure): void {
+    const { id, request, isRetry, isUnhurried } = queued;
     const { retryAfter } = this.#policy;
     this.#log(`request [id : ${id}] failed : ${request.http.url}`);
     if (!retryAfter || isRetry) {
@@ -197,9 +199,9 @@ export class CWebRequestQueue {
       return;
     }
     const timer = this.#timer(`m_retryTimeoutObj req [id : ${id}]`);
-    if (!request.lasting) this.#retries.add(timer);
+    if (!request.lasting) this.#retries.set(queued, timer);
     timer._setTimeout(() => {
-      this.#retries.delete(timer);
+      this.#retries.delete(queued);
       this.#enqueue({ ...request, http: { ...request.http, url: `${request.http.url}?_retry=1` } }, isUnhurried, true);
     }, retryAfter);
   }
