@@ -43,6 +43,7 @@ test('answers come as JSON, as text where a call is addressed, and as nothing wh
   answer(200, { a: [1] });
   expect(await send('/x')).toEqual(['success', { a: [1] }]);
   expect(await send('/calls/1', 'POST')).toEqual(['success', '{"a":[1]}']);
+  expect(server.requests.map(({ headers }) => headers['accept'])).toEqual(['application/json, */*;q=0.1', undefined]);
   expect(server.requests.at(-1)?.headers['content-type']).toBe('application/json');
   answer(204);
   expect(await send('/x', 'PUT', { b: undefined, c: 'é' })).toEqual(['success', undefined]);

@@ -34,6 +34,8 @@ interface Exchange {
 
 interface Content {
   readonly query?: string;
+  /** What the server is to answer, where it may choose. */
+  readonly accept?: string;
   readonly contentType?: string;
   readonly body?: string;
   readonly cache?: boolean;
@@ -68,6 +70,7 @@ class RestTransport {
     this.#send(
       { url, method, onSuccess, onError },
       {
+        accept: isCall ? undefined : 'application/json, */*;q=0.1',
         contentType: json !== undefined || isCall ? 'application/json' : undefined,
         // Only what would end the query or be decoded in it is escaped.
         ...(method === 'GET' ? { query: json?.replace(/[&#+%]/g, encodeURIComponent) } : { body: json }),
@@ -145,7 +148,7 @@ class RestTransport {
 
   #send(
     exchange: Exchange,
-    { query, contentType, body, cache = false, binary, timeout = TIMEOUT, read }: Content,
+    { query, accept, contentType, body, cache = false, binary, timeout = TIMEOUT, read }: Content,
   ): void {
     const { url, method, onSuccess } = exchange;
     const own = this.coreIsOwnAddress(url);
@@ -154,6 +157,7 @@ class RestTransport {
         method,
         url: withQuery(url, query, cache || method !== 'GET' ? undefined : `_=${++this.#lastNumber}`),
         headers: {
+          ...(accept !== undefined && { Accept: accept }),
           ...(contentType !== undefined && { 'Content-Type': contentType }),
           ...commonHeaders(own ? this.coreget_PUBLIC_ADDRESS_INFOS() : undefined),
         },
