@@ -216,6 +216,6 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   expect(root.connectManager.isQadConnected()).toBe(true);
   expect(core.server.settings.username).toBe('bo@example.com');
   // The log masks the latest session ids and keeps its label, and the store knows which tables there are.
-  const isKnown = /fws-\d+-|CQORLogger\.#sessionId|^QOR_\w+Table_/;
+  const isKnown = /fws-\d+-|Object\.plain|CQORLogger\.#sessionId|^QOR_\w+Table_/;
   expect((await marks()).filter((mark) => !isKnown.test(mark))).toEqual([]);
 });

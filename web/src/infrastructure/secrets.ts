@@ -10,8 +10,8 @@ import { encodeXml } from './xmlWriter';
  */
 export const MASK = 'XXXXXX';
 
-/** A name of its own, at most behind an encoded quote: not the end of another one. */
-const SID = String.raw`(?:(?<![\w-])|(?<=%[\da-f]{2}))sid`;
+/** A name of its own, at most behind an encoded quote: not the end of another one. It is looked for before its surroundings. */
+const SID = String.raw`sid(?<=(?:^|[^\w-]|%[\da-f]{2})sid)`;
 /** How the name of a secret ends, whatever stands in front: web_password, qor_pass, Set-Cookie. */
 const NAME = `(?:passwords?(?:Current)?|passwd|pwd|_pass|access[_-]?codes?|cookies?|authorization|fwSessionId|${SID})`;
 const SECRET_NAME = new RegExp(`${NAME}$`, 'i');
@@ -59,7 +59,7 @@ const PRIVATE_TEXTS = new Set(['im', 'imText', 'message', 'text']);
 const KEY_TONES = new Set(['dtmfInfo', 'digit', 'dtmf']);
 
 /** The patterns of known values, the latest last. The bound keeps months of sessions from piling up. */
-type Known = Map<string, RegExp>;
+type Known = Map<string, { readonly pattern: RegExp; readonly plain: string }>;
 const MOST_KNOWN = 16;
 const sessionIds: Known = new Map();
 const SHORTEST_ID = 6;
@@ -88,7 +88,9 @@ export function keepPassword(value: unknown): void {
 function keep(known: Known, value: string, pattern: string): void {
   latest = '';
   known.delete(value);
-  known.set(value, new RegExp(pattern, 'gu'));
+  // Letters and digits stand in every form of the value: where the longest run of them is missing, nothing is to be masked.
+  const [plain = ''] = (value.match(/[a-z\d]+/gi) ?? []).sort((one, other) => other.length - one.length);
+  known.set(value, { pattern: new RegExp(pattern, 'gu'), plain });
   const [oldest] = known.keys();
   if (known.size > MOST_KNOWN) known.delete(oldest as string);
 }
@@ -118,7 +120,7 @@ export function maskText(text: string): string {
 
 function maskKnown(known: Known, text: string): string {
   let masked = text;
-  for (const pattern of known.values()) masked = masked.replace(pattern, MASK);
+  for (const { pattern, plain } of known.values()) if (masked.includes(plain)) masked = masked.replace(pattern, MASK);
   return masked;
 }
 
@@ -132,13 +134,15 @@ export function maskData(value: unknown, forLog = false): unknown {
   return mask(serialize(value), forLog);
 }
 
-function mask(value: unknown, forLog: boolean): unknown {
-  if (typeof value === 'string') return forLog ? maskText(value) : maskNamed(maskKnown(sessionIds, value));
-  if (Array.isArray(value)) return value.map((element) => mask(element, forLog));
-  if (!isObject(value) || value instanceof Date) return value;
-  const copy: Record<string, unknown> = {};
-  for (const [key, member] of Object.entries(value)) define(copy, key, maskMember(key, member, forLog));
-  return copy;
+/** Masks data in place: they are a copy. */
+function mask(data: unknown, forLog: boolean): unknown {
+  if (typeof data === 'string') return forLog ? maskText(data) : maskNamed(maskKnown(sessionIds, data));
+  if (!isObject(data) || data instanceof Date) return data;
+  for (const [key, member] of Object.entries(data)) {
+    const masked = maskMember(key, member, forLog);
+    if (masked !== member) define(data as Record<string, unknown>, key, masked);
+  }
+  return data;
 }
 
 function maskMember(key: string, member: unknown, forLog: boolean): unknown {
