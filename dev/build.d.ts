@@ -1,4 +1,4 @@
-import type { BuildOptions } from 'esbuild';
+import type { BuildOptions } from 'rolldown';
 
-export const COMMON: BuildOptions;
+export function bundle(options: BuildOptions): Promise<unknown>;
 export function buildWeb(): Promise<unknown>;

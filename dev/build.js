@@ -1,29 +1,42 @@
 // Makes web/middleware.js: one classic script, so that the start document also loads from the app's own files.
 import { pathToFileURL } from 'node:url';
-import { build } from 'esbuild';
+import { build } from 'rolldown';
 
 // The host name under which the company's servers name their XML schemas; without it the source's own holds.
 const { NAMESPACE_AUTHORITY } = process.env;
 
-export const COMMON = {
-  bundle: true,
-  target: 'es2022',
-  keepNames: true,
-  logLevel: 'warning',
-  define: NAMESPACE_AUTHORITY ? { NAMESPACE_AUTHORITY: JSON.stringify(NAMESPACE_AUTHORITY) } : {},
-};
+/** Puts a program of this folder, or the middleware, into one file. */
+export function bundle({ output, ...options }) {
+  return build({
+    // Under Node.js packages stay outside, but for the build's own helpers.
+    external: options.platform === 'node' ? /^(?!@oxc-project)[\w@]/ : [],
+    tsconfig: 'tsconfig.json',
+    logLevel: 'warn',
+    // The oldest web view that the middleware works in has all of it (README.md). tsconfig.json refuses what is newer.
+    transform: {
+      target: 'es2022',
+      define: NAMESPACE_AUTHORITY ? { NAMESPACE_AUTHORITY: JSON.stringify(NAMESPACE_AUTHORITY) } : {},
+    },
+    ...options,
+    output: { codeSplitting: false, strict: true, ...output },
+  });
+}
 
 export function buildWeb() {
-  return build({
-    ...COMMON,
-    entryPoints: ['web/src/ui_android/main.ts'],
-    outfile: 'web/middleware.js',
-    format: 'iife',
-    minify: true,
-    // The oldest web view that the middleware works in. tsconfig.json refuses what the language got later.
-    target: 'chrome94',
-    // Beside the build, for reading the stacks in error logs; the script doesn't name it, and the app doesn't carry it.
-    sourcemap: 'external',
+  return bundle({
+    input: 'web/src/ui_android/main.ts',
+    platform: 'browser',
+    output: {
+      file: 'web/middleware.js',
+      format: 'iife',
+      // Log lines name classes.
+      minify: {
+        compress: { target: 'es2022' },
+        mangle: { toplevel: true, keepNames: { class: true, function: false } },
+      },
+      // Beside the build, for reading the stacks in error logs; the script doesn't name it, and the app doesn't carry it.
+      sourcemap: 'hidden',
+    },
   });
 }
 
