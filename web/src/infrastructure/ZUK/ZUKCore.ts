@@ -46,6 +46,7 @@ export class ZUKCore extends ClientRegistry {
 
   constructor(applicationType?: string, user = new SignedInUser()) {
     super();
+    this.rebuildClients();
     this.user = user;
     user.onChange(this, () => this.#forgetUser());
     const { keepAlivePeriod } = frontEnd(applicationType);

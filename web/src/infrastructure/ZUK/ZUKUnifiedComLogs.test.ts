@@ -92,10 +92,9 @@ test("another user doesn't get the list, even when his own can't be loaded", asy
   expect(client.getHistory(undefined, false)).toEqual([]);
 });
 
-test('a load waits for the address of the service', async () => {
-  client.getHistory({ limit: 1 }, true);
+test('a load finds the service by itself, and waits for its address', async () => {
   const locators = vi.spyOn(services.core, 'getRESTLocators').mockImplementation(() => {});
-  client.init(services.core);
+  client.getHistory({ limit: 1 }, true);
   await wait(3);
   expect([asked(), told]).toEqual([[], []]);
   locators.mockRestore();
@@ -105,7 +104,6 @@ test('a load waits for the address of the service', async () => {
 
 test('a load gives up after 16 attempts, and the next ones at once until the address has come', async () => {
   const locators = vi.spyOn(services.core, 'getRESTLocators').mockImplementation(() => {});
-  client.init(services.core);
   client.getHistory({}, true, failed);
   await wait(7.4);
   expect(locators).toHaveBeenCalledTimes(15);

@@ -56,7 +56,7 @@ const CLIENTS = {
 export interface ServiceClient {
   /** Declares the topics on which it announces something. */
   addEvents?(hub: Hub): void;
-  /** The REST services are being looked for. */
+  /** Comes once, before anything else. */
   init?(core: ZUKCore): void;
   /** Discovery has found the service. */
   setUp?(url: string, core: ZUKCore, version: string): void;
@@ -81,7 +81,6 @@ class Registry {
   #clients = new Map<string, ServiceClient>();
 
   constructor() {
-    this.rebuildClients();
     for (const name of Object.keys(CLIENTS)) {
       const accessor = () => {
         const client = this.client(name);
@@ -100,12 +99,13 @@ class Registry {
   }
 
   /** New clients know nothing of the former server, and the old ones send it nothing more. */
-  rebuildClients(): void {
+  rebuildClients(this: ZUKCore): void {
     for (const client of this.#clients.values()) {
       client.stop?.();
       client.tearDown?.();
     }
     this.#clients = new Map(Object.entries(CLIENTS).map(([name, Client]) => [name, new Client()]));
+    for (const client of this.#clients.values()) client.init?.(this);
   }
 }
 

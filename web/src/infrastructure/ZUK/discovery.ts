@@ -272,11 +272,6 @@ export class Discovery {
   /** Finds the REST services and sets their clients up. */
   @operation()
   getRESTLocators(onResultSuccess?: () => void): void {
-    for (const client of this.#core.allClients()) client.init?.(this.#core);
-    this.#askRestLocator(onResultSuccess);
-  }
-
-  #askRestLocator(onResultSuccess?: () => void): void {
     const ask = () => {
       this.#restAttempts++;
       const found = this.#answered('onRESTServicesLocationsResultSuccess', (answer: unknown) =>
@@ -314,7 +309,7 @@ export class Discovery {
 
   #onRestFailure({ mdwError }: RestError, onResultSuccess?: () => void): void {
     if (this.#restAttempts < MOST_REST_ATTEMPTS) {
-      this.#askRestLocator(onResultSuccess);
+      this.getRESTLocators(onResultSuccess);
       return;
     }
     this.#restAttempts = 0;

@@ -223,6 +223,8 @@ export class WebServiceChannel {
   }
 
   #onRestLocatorsLoadFailed(): void {
+    // The connection does without them: it was the history that looked for them.
+    if (this.#connection.traits.withoutRestServices) return;
     if (this.#connection.zuk.enter('reconnecting')) {
       this.#onRestBreak();
       return;

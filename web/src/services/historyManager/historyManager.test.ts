@@ -133,6 +133,18 @@ test('the application waits for the history, but not for ever', async () => {
   expect(progress(al)).toEqual(['1001', 'all', 'APPLICATION_READY']);
 });
 
+test('a front end that opens no REST session finds the history in the one of its page, and stays connected without', async () => {
+  const company = new Company();
+  company.history.add('al', {});
+  const al = await start({ company, frontEnd: { zukAccess: 'ui_qort', managersToStart: ['historyManager'] } });
+  const { zukProtocol } = core(al);
+  const session = zukProtocol.getSessionID();
+  await seconds(3);
+  expect(zukProtocol.getSessionID()).toBe(session);
+  zukProtocol.openRestSession(true);
+  expect(await hear(al, (manager) => manager.sendHistory(), 2)).toEqual(['newItem 1001 missed Ek', 'loadComplete']);
+});
+
 test('each connection shows what its own load has brought', async () => {
   const company = new Company();
   company.history.add('al', {});
