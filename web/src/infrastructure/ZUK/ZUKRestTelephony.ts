@@ -2,7 +2,7 @@ import { isRecord } from '../data';
 import { each } from '../jsonReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
-import { type Failed, failureOnly, type ServiceError } from '../outcome';
+import { errorFirst, type Failed, type Finished, failureOnly, type ServiceError } from '../outcome';
 import { nothing } from '../reader';
 import { address, RestClient } from './restClient';
 
@@ -120,9 +120,11 @@ export class ZUKRestTelephony extends RestClient {
     this.#post(address`/${callRef}/deviceLegs/${deviceId}`, { otherDeviceId });
   }
 
+  /** Tells its success too: the next digits mustn't overtake these. */
   @operation()
-  sendDTMF(callRef: string, deviceId: string, digits: string): void {
-    this.#post(address`/${callRef}/sendDtmf`, { deviceId, number: digits });
+  sendDTMF(callRef: string, deviceId: string, digits: string, callback?: Finished): void {
+    const body = { deviceId, number: digits };
+    this.call('POST', address`/${callRef}/sendDtmf`, nothing, errorFirst(callback), { body });
   }
 
   @operation()

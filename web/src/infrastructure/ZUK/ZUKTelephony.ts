@@ -163,8 +163,8 @@ export class ZUKTelephony extends SoapClient {
     this.#act('switchDevice', { callRef, deviceId, otherDeviceId }, callback);
   }
 
-  sendDTMF(callRef: string, deviceId: string, digits: string): void {
-    this.#act('sendDtmf', { callRef, deviceId, number: digits });
+  sendDTMF(callRef: string, deviceId: string, digits: string, callback?: Finished): void {
+    this.#act('sendDtmf', { callRef, deviceId, number: digits }, callback);
   }
 
   startRecord(callRef: string, callback?: Finished): void {

@@ -16,6 +16,21 @@ test('the first key is sent where the call runs, and stays out of the log', asyn
   expect([log.includes('dtmfInfo'), log.includes('7*#*#')]).toEqual([true, false]);
 });
 
+test('no key overtakes another on its way to the exchange', async () => {
+  const { manager, talkTo, told, company } = await startCalling();
+  const callId = await talkTo('cy', 'desk1');
+  const sent = (digit: number) => `exchange sendDtmf ${manager.getMyWuzAudioCallRef(callId)} desk1 ${digit}`;
+  const answers: (() => void)[] = [];
+  company.route('/api/rest/1.0/telephony', (_request, reply) => answers.push(() => reply.send(200)));
+  const press = () => {
+    for (const digit of '123') manager.sendDTMF(callId, digit);
+  };
+  expect(await told(press)).toEqual([sent(1)]);
+  expect(await told(() => answers.shift()?.())).toEqual([sent(2)]);
+  // An answer that doesn't come keeps the others for a while only.
+  expect(await told(() => {}, 10)).toEqual([sent(3)]);
+});
+
 test("the softphone's own session carries the keys of a desk phone's call", async () => {
   const { manager, talkTo, told } = await startAtComputer('NOMADIC_SIP');
   const callId = await talkTo('bo', '5000');
