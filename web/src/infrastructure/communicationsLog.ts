@@ -43,10 +43,9 @@ export class CCommunicationsLog extends CEventDispatcher<typeof EVENTS> {
     zukProtocol.listenCommunicationsLog_Completed(
       this,
       guard(this, 'onHistory', (content) => {
-        const isEmpty = Array.isArray(content) && !content.length;
-        if (isEmpty) logger.warn(this.logCategory, 'The history is empty');
-        const page = typeof content === 'number' ? content : undefined;
-        this.#complete(isEmpty ? [] : zukProtocol.getCommunicationsLog(page));
+        const records = Array.isArray(content) ? content : zukProtocol.getCommunicationsLog(content);
+        if (!records?.length) logger.warn(this.logCategory, 'The history is empty');
+        this.#complete(records);
       }),
       guard(this, 'onHistoryError', (error) => {
         logger.error(this.logCategory, `The history could not be loaded : ${JSON.stringify(error)}`);
