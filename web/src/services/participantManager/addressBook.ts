@@ -89,6 +89,7 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
     const search = manager.root.startedManager('directorySearchManager');
     if (!search) {
       logger.warn(this.logCategory, "Nobody can be looked up: the directory search manager hasn't been started");
+      done();
       return;
     }
     const texts = Object.entries({ ref_ById: id, ref_ByPhoneNumber: phoneNumber, ref_ByUserid: userid });

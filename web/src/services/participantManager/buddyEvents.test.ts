@@ -114,6 +114,27 @@ test('somebody of another company is found by his address, and by his number in 
   expect(people.party('00033123456')).toMatchObject({ nickname: 'Ann', isFavourite: true });
 });
 
+test('many favourites keep no call waiting after a sign-in', async () => {
+  const { company } = al;
+  const numbers = Array.from({ length: 150 }, (_, index) => String(70_000 + index));
+  for (const number of numbers) company.people.hire(`p${number}`, { companyMobile: `+49${number}` });
+  people.library.buddies.addUsers([
+    ...numbers.map((number) => ({ userid: `p${number}@example.com`, type: 'user' as const })),
+    ...numbers.map((number) => ({ userid: `+33${number}`, type: 'phone' as const })),
+  ]);
+  await seconds(1);
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 100);
+  await start({ company });
+  const dialable = vi.fn();
+  people.library.zukProtocol.makeDialable('+4930', dialable);
+  await seconds(0.2);
+  expect(dialable).toHaveBeenCalledWith('success', '0004930');
+  await seconds(30);
+  const found = ['0004970149', '0003370149'].map((number) => people.party(number)?.type);
+  expect(found).toEqual(['USER', 'SPEED_DIAL']);
+});
+
 test('the user is no favourite of his own, and a number is no name', async () => {
   const { session } = al.company;
   session.pushTo('al', 'AddBuddy', 'al@example.com', '', '~', 'contact');

@@ -2,6 +2,7 @@ import type { CUser, NonBuddyChange, UserChange } from '../../infrastructure/con
 import { logger } from '../../infrastructure/logging';
 import { guard } from '../../infrastructure/operation';
 import type { Value } from '../../infrastructure/server';
+import { unhurried } from '../../infrastructure/unhurried';
 import { CQADError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import { askCanonical, askDialable } from '../numbers';
@@ -67,10 +68,12 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
       const { type, phoneNumber } = favourite;
       const isOutside = type === 'FEDERATED_USER' && !manager.isKVPhoneNumber(phoneNumber);
       if (phoneNumber && (type === 'SPEED_DIAL' || isOutside)) {
-        askDialable(manager, phoneNumber, (number) => {
+        const take = (number?: string) => {
           if (number === '') logger.error(this.logCategory, noNumber('dialable', `(${phoneNumber}) just created`));
           if (number && this.#isContact(buddy)) this.#takeDialable(buddy, favourite, number, requestId);
-        });
+        };
+        // A sign-in brings all favourites.
+        unhurried(() => askDialable(manager, phoneNumber, take), !requestId);
       }
       if (info && haveKeysChanged(info)) {
         manager.announce('onParticipantMgr_participantKeysChanged', [{ requestId, participant: info }]);

@@ -2,6 +2,7 @@ import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
 import type { CStorage, OnStorageError, Rows } from '../../infrastructure/storage';
+import { unhurried } from '../../infrastructure/unhurried';
 import { ManagerPart } from '../managerParts';
 import { askDialable } from '../numbers';
 import type { CParticipantManager } from '.';
@@ -151,7 +152,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     const { manager } = this;
     const { companyMobile, phoneNumber, userid, isFavourite } = participant;
     if (!companyMobile) return;
-    askDialable(manager, companyMobile, (number) => {
+    const take = (number?: string) => {
       // A favourite's record is made anew each time from his contact.
       const holder = isFavourite ? manager.library.buddies.getUser(userid) : participant;
       if (!number || !holder) return;
@@ -161,7 +162,9 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
       if (phoneNumber) additionalNumbers[number] = phoneNumber;
       holder.dialableCompanyMobile = number;
       if (!isFavourite) this.storeLocalInformation(participant);
-    });
+    };
+    // A sign-in may bring hundreds.
+    unhurried(() => askDialable(manager, companyMobile, take));
   }
 
   #restore(id: string, data: ParticipantInfo | undefined): void {
