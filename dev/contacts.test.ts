@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CUser } from '../web/src/infrastructure/contacts';
-import { seconds, startSignedIn } from './middlewareTesting';
+import type { CNativeInterface } from '../web/src/services/nativeInterface';
+import { logIn, seconds, startSignedIn } from './middlewareTesting';
 
 const AL = 'al@example.com';
 const BO = 'bo@example.com';
@@ -31,4 +32,25 @@ test('colleagues add each other, see each other, and stay contacts over a break'
   his?.buddies.deleteUsers([contact as CUser]);
   await seconds(1);
   expect(Object.keys(his?.buddies.users ?? {})).toEqual([]);
+});
+
+test('what was asked as the network went can be asked again in the next session', async () => {
+  const { root, company } = await startSignedIn();
+  const { participantManager } = root;
+  const numbering = root.nativeInterface as CNativeInterface;
+  const dialable = vi.fn();
+  const ask = () => {
+    numbering.makeDialable('+4930', dialable);
+    return participantManager.party('5001')?.type;
+  };
+  company.reachable = false;
+  ask();
+  await seconds(1);
+  company.reachable = true;
+  root.connectManager.logout();
+  await seconds(1);
+  await logIn(root);
+  ask();
+  await seconds(1);
+  expect([ask(), dialable.mock.lastCall?.[1]]).toEqual(['USER', '0004930']);
 });
