@@ -2,6 +2,7 @@ import { fill } from '../../infrastructure/fill';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
+import { isUnhurried } from '../../infrastructure/unhurried';
 import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
 import { ManagerPart } from '../managerParts';
 import { askCanonical, askDialable } from '../numbers';
@@ -15,15 +16,35 @@ export type Found = (participant: CParticipant) => void;
 
 /** Finding out who is behind an identity. */
 export class Completion extends ManagerPart<CParticipantManager> {
-  /** Looks for a party, and announces what becomes known of him step by step. In the end the callback gets his record. */
+  /** Those under way, by what is looked for. */
+  readonly #searches = new Map<string, Search>();
+
+  override forgetUser(): void {
+    this.#searches.clear();
+  }
+
+  /**
+   * Looks for a party, and announces what becomes known of him step by step. In the end the callback gets his record. Whoever
+   * looks for the same party meanwhile waits for the same end: a second record would take the first one's place.
+   */
   @operation('ident', 'type', 'cb')
   getZUKParticipant(ident: string, type: IdentityKind, cb?: Found): void {
-    const search = new Search(this.manager, { kind: type, text: ident }, cb);
+    const key = `${type} ${userIdKey(ident)}`;
+    const earlier = this.#searches.get(key);
+    const waiting = cb ? [continued(this, cb)] : [];
+    // One that nobody has waited for may take long.
+    if (earlier && (isUnhurried() || !earlier.isUnhurried)) {
+      earlier.waiting.push(...waiting);
+      return;
+    }
+    if (earlier) waiting.push(...earlier.giveUp());
+    const search = new Search(this.manager, { kind: type, text: ident }, waiting, () => this.#searches.delete(key));
+    this.#searches.set(key, search);
     const { looksNoNumbersUp } = frontEnd(this.manager.root.applicationType);
     if (type !== 'phoneNumber') search.askDirectory();
     else if (looksNoNumbersUp) search.takeNumberAsItIs();
     else if (this.manager.isKVPhoneNumber(ident)) search.askDirectory();
-    else search.takeNumber();
+    else search.addOtherForms();
   }
 }
 
@@ -31,18 +52,28 @@ const PROFILE_TYPES = { userid: 'EMAIL', loginName: 'LOGIN_NAME', phoneNumber: '
 
 /** One search. Whoever waits for its end hears of it once, whatever fails on the way. */
 class Search {
+  readonly waiting: Found[];
+  readonly isUnhurried = isUnhurried();
   readonly #manager: CParticipantManager;
   readonly #identity: Identity;
   #participant: CParticipant;
   /** He is among those who are known. */
   #isStored = false;
-  #found: Found | undefined;
+  #isOver = false;
+  readonly #ended: () => void;
 
-  constructor(manager: CParticipantManager, identity: Identity, found: Found | undefined) {
+  constructor(manager: CParticipantManager, identity: Identity, waiting: Found[], ended: () => void) {
     this.#manager = manager;
     this.#identity = identity;
     this.#participant = strangerBehind(identity);
-    this.#found = found;
+    this.waiting = waiting;
+    this.#ended = ended;
+  }
+
+  /** Leaves it to another search, with all who wait. */
+  giveUp(): Found[] {
+    this.#isOver = true;
+    return this.waiting.splice(0);
   }
 
   askDirectory(): void {
@@ -50,12 +81,6 @@ class Search {
     const value = kind === 'userid' ? text.toLowerCase() : text;
     const answered = continued(this.#manager, this.#step(this.#onProfile));
     this.#manager.library.zukProtocol.asyncRetrieveContactProfile(value, PROFILE_TYPES[kind], answered);
-  }
-
-  /** The directory knows no number outside the company. */
-  takeNumber(): void {
-    this.#takeWhatIsTold('missing');
-    this.#addOtherForms();
   }
 
   takeNumberAsItIs(): void {
@@ -87,7 +112,7 @@ class Search {
     } else if (type === 'SPEED_DIAL') {
       this.#announce();
       this.#end();
-    } else this.#addOtherForms();
+    } else this.addOtherForms();
   }
 
   /** Others may have learnt something of him while he was looked for. */
@@ -151,8 +176,8 @@ class Search {
     askDialable(this.#manager, companyMobile, this.#step(take));
   }
 
-  /** Adds the canonical form of his number, then the dialable one of that. */
-  #addOtherForms(): void {
+  /** Adds the canonical form of his number, then the dialable one of that. The directory knows no number outside the company. */
+  addOtherForms(): void {
     const takeDialable = (number?: string) => {
       if (number) this.#participant.dialableNumber = number;
       this.#keep();
@@ -160,6 +185,7 @@ class Search {
     };
     const takeCanonical = (number?: string) => {
       if (number) this.#participant.canonicalNumber = number;
+      this.#takeWhatIsTold('missing');
       this.#keep();
       const { isFavourite, canonicalNumber, dialableNumber } = this.#participant;
       if (isFavourite || !canonicalNumber || dialableNumber) this.#end();
@@ -203,6 +229,7 @@ class Search {
 
   #step<A extends unknown[]>(run: (...args: A) => void): (...args: A) => void {
     return (...args) => {
+      if (this.#isOver) return;
       try {
         const successor = this.#successor();
         if (successor) {
@@ -217,9 +244,9 @@ class Search {
   }
 
   #end(): void {
-    const found = this.#found;
-    this.#found = undefined;
-    found?.(this.#participant);
+    if (this.#isOver) return;
+    this.#ended();
+    for (const found of this.giveUp()) found(this.#participant);
   }
 }
 

@@ -159,7 +159,7 @@ function bridgeOf(manager: CParticipantManager, { kind, text }: Identity): CPart
   return bridge;
 }
 
-/** Asks the servers who it is. Whoever brings no callback is content with a question that is under way. */
+/** Asks the servers who it is, unless somebody has. */
 function lookFor(manager: CParticipantManager, identity: Identity, isToAnnounce: boolean, cb?: Found): CParticipant {
   const { kind, text } = identity;
   const known = pendingOf(manager, identity);
@@ -171,12 +171,10 @@ function lookFor(manager: CParticipantManager, identity: Identity, isToAnnounce:
   }
   // The answer may be at hand.
   let found: CParticipant | undefined;
-  if (!known || cb) {
-    manager.getZUKParticipant(text, kind, (participant) => {
-      found = participant;
-      cb?.(participant);
-    });
-  }
+  manager.getZUKParticipant(text, kind, (participant) => {
+    found = participant;
+    cb?.(participant);
+  });
   return found ?? pending;
 }
 

@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest';
+import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+
+test('all who look for somebody wait for one record, which keeps what was told of him meanwhile', async () => {
+  const { root, company } = await startSignedIn();
+  const people = root.participantManager;
+  await seconds(1);
+  for (const text of ['5001', 'who@example.net', '0891234567']) {
+    const asked = company.requests.length;
+    Object.assign(people.party(text) ?? {}, { nickname: 'Nick' });
+    const found = vi.fn();
+    for (let count = 0; count < 2; count++) people.getParticipant({ userid: text }, undefined, found);
+    await seconds(1);
+    const party = people.party(text);
+    expect(party).toMatchObject({ nickname: 'Nick' });
+    expect(found.mock.calls).toEqual([[party], [party]]);
+    const profiles = company.requests.slice(asked).filter(({ body }) => body.includes('getContactProfile'));
+    expect(profiles).toHaveLength(text === '0891234567' ? 0 : 1);
+  }
+});
