@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CHuntingGroupManager } from '../web/src/services/huntingGroupManager';
 import type { SupervisedUserJson } from '../web/src/services/supervisionManager/records';
 import { type SignedIn, seconds, startSignedIn } from './middlewareTesting';
@@ -60,4 +60,39 @@ test('a supervisor and two agents see what concerns them, after a break too', as
   expect(await hear(() => company.calls.act('cy', 'answer'))).toEqual(['cy is BUSY', '', '']);
   const logOut = () => agent.logoutGroup({ groupId: 'g2' });
   expect(await hear(logOut)).toEqual(['bo takes none', 'bo takes none', 'bo takes none']);
+});
+
+const colleagues = Array.from({ length: 150 }, (_, index) => `p${index}`);
+const groupOf = (type: 'SUPERVISION' | 'HUNTING_GROUP', right: string) => (company: Company) => {
+  const members = new Map(['al', ...colleagues].map((login) => [login, { rights: [right], roles: [] }]));
+  company.groups.add({ identifier: 'g3', name: 'All', type, members });
+};
+
+test.each<[what: string, prepare: (company: Company) => void]>([
+  ['a large group', groupOf('SUPERVISION', 'SUPERVISED')],
+  ['a large hunting group', groupOf('HUNTING_GROUP', 'AGENT')],
+  [
+    'a large meeting',
+    ({ conferences }) => {
+      const roster = colleagues.map((login) => `${login}@example.com`).join(';');
+      conferences.add({ owner: 'al@example.com', roster });
+    },
+  ],
+])('%s keeps no call waiting after the first sign-in', async (_what, prepare) => {
+  const company = new Company();
+  for (const login of colleagues) company.people.hire(login);
+  prepare(company);
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 100);
+  const { root } = await startSignedIn({ company });
+  const { participantManager } = root;
+  const dialable = vi.fn();
+  participantManager.library.zukProtocol.makeDialable('+4930', dialable);
+  // One of the group calls.
+  const caller = () => participantManager.party('p149@example.com')?.type;
+  expect(caller()).toBe('PENDING');
+  await seconds(0.3);
+  expect([caller(), dialable.mock.lastCall?.[1]]).toEqual(['USER', '0004930']);
+  await seconds(30);
+  expect(participantManager.party('p148')?.type).toBe('USER');
 });

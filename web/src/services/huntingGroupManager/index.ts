@@ -5,6 +5,7 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { type Group, type GroupChange, type GroupMember, ROLE_FLAGS } from '../../infrastructure/records/groups';
+import { unhurried } from '../../infrastructure/unhurried';
 import type { ErrorPayload } from '../errorsHandler';
 import { CManager } from '../manager';
 import type { ParticipantJson } from '../participantManager';
@@ -99,9 +100,12 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
       }
       clear(this.#groups);
       for (const group of groups) if (group.groupType === HUNTING_GROUP) this.#keep(group, group.members);
-      for (const group of Object.values(this.#groups)) {
-        this.announce('onHuntingGroupMgr_groupCreated', [this.#serializeGroup(group)]);
-      }
+      // The directory is asked for everybody who isn't known yet.
+      unhurried(() => {
+        for (const group of Object.values(this.#groups)) {
+          this.announce('onHuntingGroupMgr_groupCreated', [this.#serializeGroup(group)]);
+        }
+      });
     });
     this.library.zukProtocol.getMyGroups(answered);
   }

@@ -2,6 +2,7 @@ import type { CConference, ConferenceErrors, ConferenceState } from '../../infra
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { maskData } from '../../infrastructure/secrets';
+import { unhurried } from '../../infrastructure/unhurried';
 import { ManagerPart } from '../managerParts';
 import type { CMeetingManager } from '.';
 import { isScheduled } from './meeting';
@@ -44,7 +45,9 @@ export class ConferenceChanges extends ManagerPart<CMeetingManager> {
     }
     manager.followDocuments(conference);
     if (!this.#isHidden()) {
-      manager.announce('onMeetingMgr_meetingUpdated', [{ meeting: manager.meetingOf(conference) }]);
+      // Those who are only invited may be looked for later.
+      const meeting = unhurried(() => manager.meetingOf(conference));
+      manager.announce('onMeetingMgr_meetingUpdated', [{ meeting }]);
     }
     // The server tells nobody but the owner of a document.
     if (!manager.isOwn(conference)) manager.refreshDocuments(conference);

@@ -3,6 +3,7 @@ import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import { isCutShort, type ServiceError } from '../../infrastructure/outcome';
 import type { Group } from '../../infrastructure/records/groups';
+import { unhurried } from '../../infrastructure/unhurried';
 import { ManagerPart } from '../managerParts';
 import type { CSupervisionManager } from '.';
 import { KnownGroup } from './knownGroup';
@@ -57,9 +58,10 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
         this.manager.announce('onSupervisionMgr_getMyGroupsResponse', [{ groups: found, requestId }]);
       };
       if (!records.length) take();
+      // The groups tell their members' names. What the directory adds may come later.
       for (const record of records) {
         if (!isForSupervision(record)) take();
-        else this.askMode(record.identifier, (mode) => take(this.takeGroup({ ...mode, ...record })));
+        else this.askMode(record.identifier, (mode) => take(unhurried(() => this.takeGroup({ ...mode, ...record }))));
       }
     });
     this.manager.library.zukProtocol.getMyGroups(answered);
