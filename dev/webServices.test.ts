@@ -505,6 +505,8 @@ test('a REST service is asked once the session for it is open', async () => {
     await wait(1);
   }
   expect(answers).toEqual(['FORBIDDEN', 'UNSENT']);
+  // The refusal has shown that the session is lost.
+  expect(told).toContain('login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER');
 });
 
 test('the softphone and the PYX servers are found through the locator', async () => {
