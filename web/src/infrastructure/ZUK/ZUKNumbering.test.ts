@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
 import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
-import type { ZUKNumbering } from './ZUKNumbering';
+import { ZUKNumbering } from './ZUKNumbering';
 
 let { services, core, asked } = {} as Services;
 let numbering: ZUKNumbering;
@@ -54,7 +54,9 @@ test.each([undefined, '', 'OrigPart'])('%o is refused at once', (callee) => {
   numbering.makeDialable(callee, tell);
   numbering.makeCanonical(callee, true, tell);
   numbering.makeCanonicalWithPattern(callee, true, 'p', tell);
-  expect(told).toEqual(Array(3).fill(['error', '']));
+  // So is every number where there is no such service.
+  new ZUKNumbering().makeDialable('+4989', tell);
+  expect(told).toEqual(Array(4).fill(['error', '']));
 });
 
 test('failures and empty answers are asked again', async () => {

@@ -82,7 +82,8 @@ export class ZUKNumbering extends SoapClient {
     cb: NumberCallback | undefined,
     known?: Numbers,
   ): void {
-    if (!callee || callee === UNKNOWN_NUMBER) {
+    // Without the service too: somebody waits to place a call.
+    if (!callee || callee === UNKNOWN_NUMBER || !this.core) {
       cb?.(SOAPProxy.FAILURE, '');
       return;
     }
