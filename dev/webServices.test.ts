@@ -192,6 +192,7 @@ test('a phone that leaves the company goes on over the public address', async ()
 
 test.each([
   [`${PRIVATE}:443`, `${PUBLIC}:443`],
+  [`https://${PRIVATE}/`, ` ${PUBLIC}/`],
   ['uc', 'gate'],
 ])('a phone finds its way out and in again when its user calls the server %s and %s', async (inside, outside) => {
   const moved = ['disconnect KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE'];

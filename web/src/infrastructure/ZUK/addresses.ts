@@ -107,7 +107,10 @@ export class Addresses {
 
 /** One server has one name, however it was typed: names are compared with those in addresses. */
 function nameOf(address: string | null | undefined): string {
-  return (address ?? '').replace(/^https?:\/\/|:443$/gi, '').toLowerCase();
+  return (address ?? '')
+    .trim()
+    .replace(/^https?:\/\/|(:443)?\/*$/gi, '')
+    .toLowerCase();
 }
 
 export function secure(server: string): string {
