@@ -139,9 +139,7 @@ async function live(seed: number): Promise<Day> {
     const { zuk, qad } = connectManager.getConnectionMode();
     // Whoever was in on both channels stays in, unless a server has refused him.
     const isFinal = success < 0 || wasRefused || wish.kind !== 'login' || !zuk || !qad;
-    // The login ends without a word when the account can't be read.
-    const isUnread = connectManager.zukConnectionState.startsWith('locatorsreceived') && sessions() === wish.user;
-    return isUnread || (end !== undefined && isFinal);
+    return end !== undefined && isFinal;
   }
 
   // What happens

@@ -466,6 +466,23 @@ test('the account is read with its devices, and grows with what a later login ad
   ]);
 });
 
+test('a login is completed once the account gets through', async () => {
+  core.startLocators(PRIVATE);
+  await wait(1);
+  const spy = vi.spyOn(server, 'handle').mockImplementation((request, reply) => {
+    if (request.headers['soapaction'] === 'getFrameworkAccountInfo') reply.send(502);
+    else CompanyServer.prototype.handle.call(server, request, reply);
+  });
+  core.start({ username: 'al', password: 'pw' });
+  await wait(100);
+  expect(told.at(-1)).toBe('login_in_progress LOGIN_IN_PROGRESS');
+  spy.mockRestore();
+  await wait(25);
+  expect(told.splice(0).at(-1)).toBe('ready');
+  await wait(100);
+  expect(told).toEqual([]);
+});
+
 test('the REST session goes with the web-service session, and its services are found', async () => {
   await signIn();
   asked();

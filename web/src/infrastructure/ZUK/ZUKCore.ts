@@ -3,7 +3,7 @@ import { frontEnd } from '../frontEnds';
 import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
-import type { ServiceError } from '../outcome';
+import { isUnanswered, type ServiceError } from '../outcome';
 import { keepPassword, keepSecret } from '../secrets';
 import { SignedInUser } from '../signedInUser';
 import { outline, text } from '../xmlReader';
@@ -15,12 +15,14 @@ import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
 import type { Hub } from './hub';
 import { type HostTimer, KeepAlive, type KeepAliveDone } from './keepAlive';
-import { SOAPProxy, type SoapDocument } from './SOAPProxy';
+import { SOAPProxy, type SoapDocument, serviceError } from './SOAPProxy';
 import { Session } from './session';
 import { ranksAbove } from './versions';
 
 /** Seconds after which the server ends an idle session. */
 const SESSION_TIMER = 1800;
+/** Milliseconds until the account is asked for again. */
+const ACCOUNT_DELAY = 20_000;
 
 /**
  * The session with the server's web services: finds them, logs in, holds the session open and replaces a lost one. It
@@ -120,17 +122,27 @@ export class ZUKCore extends ClientRegistry {
       return;
     }
     if (this.#addresses.isRemoteWorker) this.#addresses.public.request = 'PublicAddressAccountInfo';
-    const framework = this.getApiFwk();
-    framework.getFwkInfos(this.#session.whileCurrent(guard(this, 'onFwkInfosResult', this.#onFwkInfosResult)));
+    this.#askAccount();
     this.getFep().initStatics();
     const holdOpen = this.#session.whileCurrent(() => void this.#keepAlive.doKeepAlive());
-    framework.setSessionTimerValue(id, SESSION_TIMER, holdOpen);
+    this.getApiFwk().setSessionTimerValue(id, SESSION_TIMER, holdOpen);
+  }
+
+  #askAccount(): void {
+    const answered = guard(this, 'onFwkInfosResult', this.#onFwkInfosResult);
+    this.getApiFwk().getFwkInfos(this.#session.whileCurrent(answered));
   }
 
   #onFwkInfosResult(document: SoapDocument | undefined, status: string): void {
     this.#debug(`FrameworkAccountInfo result ... ${status}`);
     if (status !== SOAPProxy.OK) {
       logger.info(this.logCategory, `!!! CATCH ERROR in ZUKCore::onFwkInfosResult : ${status}`);
+      // Without the account the login isn't complete. Nobody hears of that, so an answer that was lost is asked for again.
+      const { state } = this.#session;
+      if (typeof state === 'object' && isUnanswered(serviceError(document))) {
+        const askAgain = () => this.#session.state === state && this.#askAccount();
+        setTimeout(this.#session.whileCurrent(askAgain), ACCOUNT_DELAY);
+      }
       return;
     }
     const { account } = this.#session;
