@@ -103,11 +103,11 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
       return;
     }
     this.#initialised = true;
-    const { errors, readiness } = this.#row;
-    const events = [errors?.event, errors?.repeated].filter((event) => event !== undefined);
+    const { readiness, errors, repeated, custom, errorName = readiness } = this.#row;
+    const events = [errors, repeated].filter((event) => event !== undefined);
     this.#errors = events.map((event) => {
-      const handler = new CErrorEventHandler(this, errors?.name ?? readiness, this.logCategory, event);
-      if (errors?.custom) handler.updateErrToEvent(customErrors(errors.custom));
+      const handler = new CErrorEventHandler(this, errorName, this.logCategory, event);
+      if (custom) handler.updateErrToEvent(customErrors(custom));
       return handler;
     });
     this.#library.user.onChange(this, () => {

@@ -14,7 +14,7 @@ import { CHuntingGroupManager } from './huntingGroupManager';
 import { CLocalSipManager } from './localSipManager';
 import { pyxSoftphone } from './localSipManager/devices';
 import { CManagerAssistantManager } from './managerAssistantManager';
-import { ASSEMBLY_ORDER, MANAGERS, type ManagerRow, type ManagerSlot, USUAL_MANAGERS } from './managers';
+import { ASSEMBLY_ORDER, MANAGERS, type ManagerSlot, USUAL_MANAGERS } from './managers';
 import { CMeetingManager } from './meetingManager';
 import { CMessagingManager } from './messagingManager';
 import { installMock, type MockManager, MockManagers } from './mockManager';
@@ -255,7 +255,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
         if (slots[slot] || !isStartable(slot)) continue;
         const mock = MockManagers.createEmptyMock(slot, this);
         installMock(this, slot, mock);
-        const { alias } = MANAGERS[slot] as ManagerRow;
+        const { alias } = MANAGERS[slot];
         if (alias) slots[alias] = mock;
       }
       for (const slot of ['systemManager', 'connectManager', 'participantManager'] as const) {
@@ -346,7 +346,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   }
 
   #fill(slot: ManagerSlot, manager: object): void {
-    const { alias } = MANAGERS[slot] as ManagerRow;
+    const { alias } = MANAGERS[slot];
     Object.assign(this, { [slot]: manager }, alias && { [alias]: manager });
   }
 }

@@ -1,4 +1,4 @@
-import { MANAGERS, type ManagerRow } from '../managers';
+import { MANAGERS } from '../managers';
 
 /** What the rest of the middleware, and the host, may call: whether a manager was started, and what the server allows. */
 export interface Restriction {
@@ -21,7 +21,7 @@ const COMMON_MANAGERS = ['connectionManager', 'participantManager', 'systemManag
 
 type Level = '8.0.0' | '8.0.2' | '8.1.0';
 
-const ROWS: readonly ManagerRow[] = Object.values(MANAGERS);
+const ROWS = Object.values(MANAGERS);
 export const READINESS_NAMES = ROWS.map(({ readiness }) => readiness);
 /** The managers whose slots decide whether they can be called: slot and entry bear the same name. */
 export const STARTABLE_MANAGERS = ROWS.filter(({ unrestricted }) => !unrestricted)
