@@ -140,6 +140,9 @@ export class Descriptions extends ManagerPart<CMeetingManager> {
     time.recurrence = recurrence && this.#ruleOf(recurrence, start, end);
     time.recur_pattern = undefined;
     const { start: first = start, end: last = end } = time.recurrence ?? {};
+    if (Number.isNaN(first.getTime() + last.getTime())) {
+      this.manager.refuse(CBADParameterError.getNewInstance(), 'The start or the end of the meeting is no time !');
+    }
     if (isByCalendar) time.setTime(first, last, 'date');
     else time.setTime(secondsOf(first), secondsOf(last), 'utc');
   }
@@ -193,7 +196,9 @@ export class Descriptions extends ManagerPart<CMeetingManager> {
   }
 
   /** The address under which somebody is invited. Nothing for whoever has none. */
-  #getUserIdFromParticipantType(userid = ''): string | undefined {
+  #getUserIdFromParticipantType(given: string | undefined): string | undefined {
+    // Hosts write null for what they don't know.
+    const userid = given ?? '';
     const favourite = userid.includes('@')
       ? undefined
       : this.manager.root.participantManager.getFavourite(userid, 'userid');

@@ -136,13 +136,13 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
   ): ReturnType<CDocumentList['getUploadParams']> | undefined {
     const { manager } = this;
     manager.logCall();
-    const { callId, fileName, uploadType = 'document', options } = jsonInfo;
+    const { callId, fileName, uploadType, options } = jsonInfo;
     const conference = callId ? manager.findConference({ callId }) : undefined;
     const conversation = manager.library.conversations.getConversation(callId);
     const { documents, owner = '' } = conference?.documents
       ? conference
       : { documents: conversation?.documents, owner: conversation?.call.owner };
-    const uploadParams = documents?.getUploadParams(fileName, owner, uploadType, options);
+    const uploadParams = documents?.getUploadParams(fileName, owner, uploadType ?? 'document', options);
     if (!uploadParams) logger.error(this.logCategory, 'Conference or Conversation not found in getUploadParams');
     manager.announce('onMeetingMgr_uploadParams', [present({ requestId, uploadParams })]);
     return uploadParams;

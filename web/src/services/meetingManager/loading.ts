@@ -14,10 +14,8 @@ export class Loading extends ManagerPart<CMeetingManager> {
 
   #connect(connection: ConnectSuccess): void {
     const { manager } = this;
-    const { systemManager, applicationType } = manager.root;
-    systemManager.areMandatoriesManagersCreated('meetingManager', []);
     manager.reportReady(true);
-    if (manager.isMeetingsAutomaticallyLoaded && !frontEnd(applicationType).withoutMeetings) {
+    if (manager.isMeetingsAutomaticallyLoaded && !frontEnd(manager.root.applicationType).withoutMeetings) {
       this.#loadQADConferences(connection);
     }
   }

@@ -172,6 +172,7 @@ test('a meeting takes no longer than the server allows', async () => {
     await schedule({ ...long, recurrence: weekly }),
     await schedule({ start_date: date(3, 3) }),
     await schedule({ start_date: date(3, 3), end_date: date(3, 5) }),
+    await schedule({ start_date: { ...date(3, 3), minute: undefined as never } }),
     await schedule(
       { start_utc, recurrence: { type: 'weekly', daylist: [0, 0, 0, 0, 0, 0, 0], interval: 2 } },
       'scheduled',
@@ -192,6 +193,7 @@ test('a meeting takes no longer than the server allows', async () => {
     refused('MAX_DURATION_EXCEEDED'),
     '3-4 10',
     refused('MAX_DURATION_EXCEEDED'),
+    [['GLOBAL_PARAMETER_ERROR', 'initConferenceWithMeetingInfo']],
     '720 W-2-MON',
     '48 D-1',
     '720 M-1-3',
@@ -211,7 +213,7 @@ test('whoever can be invited is, and the host hears of the others', async () => 
     { userid: 'zed:leader;x@home.example' },
     { userid: '0891' },
     { userid: '0892' },
-    {},
+    { userid: null as never },
     { userid: BO, isLeader: true },
   ];
   const failure = 'ErrorOccurred MEETING.CONTACT.CONTACT_CAN_NOT_BE_INVITED r1';

@@ -73,7 +73,7 @@ export function commands(manager: CPresentationManager) {
           "Provided documentId reference doesn't refer to any document in this conversation.",
         );
       // No page at all is none of them, either.
-      if (!(page <= pages))
+      if (page === null || !(page <= pages))
         refuse('WRONG_PAGE_NUMBER', "You try to access to a page which doesn't exist in this document.");
       documents.changePage(documentId, page);
     }),

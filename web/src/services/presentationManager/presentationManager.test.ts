@@ -70,12 +70,11 @@ test('a document is shown to everybody, page by page', async () => {
   expect([al.told(), bo.told()]).toEqual(Array(2).fill([['onPageChanged', third]]));
   asked();
   al.manager.gotoPage({ ...page, page: 4 }, 'r2');
-  al.manager.gotoPage({ callId, documentId } as typeof page, 'r2');
+  for (const none of [undefined, null]) al.manager.gotoPage({ callId, documentId, page: none as never }, 'r2');
   al.manager.gotoPage({ ...page, documentId: 'd9' }, 'r3');
   al.manager.gotoPage({ ...page, callId: 'c9' }, 'r4');
   expect(al.told()).toEqual([
-    refusal('WRONG_PAGE_NUMBER', { requestId: 'r2' }),
-    refusal('WRONG_PAGE_NUMBER', { requestId: 'r2' }),
+    ...Array(3).fill(refusal('WRONG_PAGE_NUMBER', { requestId: 'r2' })),
     refusal('WRONG_DOCUMENT_ID', { requestId: 'r3' }),
   ]);
 
