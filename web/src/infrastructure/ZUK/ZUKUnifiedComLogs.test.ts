@@ -80,7 +80,8 @@ test('a failed load keeps the list, a failed second question only what it would 
   expect(told.map(ids)).toEqual(['5,4,3,2,1', '9,9']);
   client.getHistory({}, true, failed);
   await wait(1);
-  expect([told.length, failed.mock.calls.length]).toEqual([2, 1]);
+  expect(told.map(ids)).toEqual(['5,4,3,2,1', '9,9', '']);
+  expect(failed).toHaveBeenCalledOnce();
 });
 
 test("another user doesn't get the list, even when his own can't be loaded", async () => {
@@ -113,7 +114,7 @@ test('a load gives up after 16 attempts, and the next ones at once until the add
   client.getHistory({}, true, failed);
   await wait(10);
   expect(locators).toHaveBeenCalledTimes(17);
-  expect([failed.mock.calls, told]).toEqual([[], []]);
+  expect(failed.mock.calls).toEqual(Array(2).fill([expect.objectContaining({ resultCode: 'UNSENT' })]));
 });
 
 test('only who asks for it deletes everything', async () => {

@@ -1,6 +1,6 @@
-import { member } from '../jsonReader';
+import { each, member } from '../jsonReader';
 import { logger } from '../logging';
-import { guard, operation } from '../operation';
+import { operation } from '../operation';
 import { type Done, type ServiceError, valueOrError } from '../outcome';
 import { nothing } from '../reader';
 import { audioComLog, type ComHistoryRecord, type HistoryRecord, imHistoryEntry } from '../records/comLog';
@@ -20,6 +20,11 @@ export interface HistoryDeletion {
   readonly deleteAll?: boolean;
   readonly recordIdArray?: readonly (string | number)[];
 }
+
+/** The records that can give entries. */
+const readRecords = each('comHistoryRecords', (record) =>
+  Array.isArray(member('medias')(record)) ? (record as ComHistoryRecord) : undefined,
+);
 
 /** How often, and how many milliseconds apart, a load looks whether the service's address has come. */
 const ATTEMPTS = 16;
@@ -59,50 +64,46 @@ export class ZUKUnifiedComLogs extends RestClient {
   ): HistoryRecord[] | undefined {
     if (!forceRefresh) return this.getComLogArray();
     if (this.url) this.#load(params, callback);
-    else this.#awaitAddress(() => this.getHistory(params, true, callback));
+    else this.#awaitAddress(() => this.getHistory(params, true, callback), callback);
     return undefined;
   }
 
-  #awaitAddress(retry: () => void): void {
+  #awaitAddress(retry: () => void, giveUp?: (error: ServiceError) => void): void {
     XAB.log('ZUKUnifiedComLogs::getHistory() : the sessions request has not been answered yet');
-    this.core?.getRESTLocators();
-    if (++this.#attempts < ATTEMPTS) setTimeout(this.core?.user.whileCurrent(retry) ?? retry, ATTEMPT_DELAY);
+    const { core } = this;
+    core?.getRESTLocators();
+    if (core && ++this.#attempts < ATTEMPTS) setTimeout(core.user.whileCurrent(retry), ATTEMPT_DELAY);
     else {
-      XAB.log(
-        'ZUKUnifiedComLogs::getHistory() : Error : We never had the URL of UCL using REST locator ! Impossible to continue ! ',
-      );
+      const comment =
+        'ZUKUnifiedComLogs::getHistory() : Error : We never had the URL of UCL using REST locator ! Impossible to continue ! ';
+      XAB.log(comment);
+      giveUp?.({ resultCode: SOAPProxy.UNSENT, comment });
     }
   }
 
   #load({ afterDate, limit }: HistoryQuery = {}, callback?: (error: ServiceError) => void): void {
     const query = [afterDate && address`afterDate=${afterDate}`, limit && address`limit=${limit}`].filter(Boolean);
-    const answered = guard(this, 'onGetHistoryCb', (data: unknown) => {
-      this.#attempts = 0;
-      this.#addMissedCalls(recordsOf(data));
-    });
     this.#loading.begin();
     this.#get(query.length ? `?${query.join('&')}` : '', 'onGetHistoryErrorCb', (outcome) => {
-      if (outcome.ok) answered(outcome.value);
-      else callback?.(valueOrError<never>(outcome));
+      if (outcome.ok) {
+        this.#attempts = 0;
+        this.#addMissedCalls(outcome.value);
+      } else callback?.(valueOrError<never>(outcome));
     });
   }
 
   /** Missed calls that nobody has looked at belong to the list however old they are. */
   #addMissedCalls(records: ComHistoryRecord[]): void {
-    const answered = guard(this, 'onGetHistoryUnAcknoledgedSuccessCb', (data: unknown) => {
-      const held = new Set(records.map(({ recordId }) => String(recordId)));
-      this.#publish([...records, ...recordsOf(data).filter(({ recordId }) => !held.has(String(recordId)))]);
-    });
     const path = '?unacknowledged=true&unanswered=true&role=CALLEE';
     this.#get(path, 'onGetHistoryUnAcknoledgedErrorCb', (outcome) => {
-      if (outcome.ok) {
-        answered(outcome.value);
-        return;
+      if (!outcome.ok) {
+        XAB.log(
+          'Error during second request to load unacknoledged com logs items. Sending result of first request to load com log',
+        );
       }
-      XAB.log(
-        'Error during second request to load unacknoledged com logs items. Sending result of first request to load com log',
-      );
-      this.#publish(records);
+      const missed = outcome.ok ? outcome.value : [];
+      const held = new Set(records.map(({ recordId }) => String(recordId)));
+      this.#publish([...records, ...missed.filter(({ recordId }) => !held.has(String(recordId)))]);
     });
   }
 
@@ -165,15 +166,7 @@ export class ZUKUnifiedComLogs extends RestClient {
     return this.#comLogs.filter((entry) => entry.id === recordId);
   }
 
-  #get(path: string, failure: string, done: Done<unknown>): void {
-    const current = this.#loading.whileCurrent(done);
-    this.call('GET', path, (data) => data, current, { log: { request: [], failure } });
+  #get(path: string, failure: string, done: Done<ComHistoryRecord[]>): void {
+    this.call('GET', path, readRecords, this.#loading.whileCurrent(done), { log: { request: [], failure } });
   }
-}
-
-/** The records that can give entries. */
-function recordsOf(data: unknown): ComHistoryRecord[] {
-  const records = member('comHistoryRecords')(data);
-  if (!Array.isArray(records)) throw new Error('The answer has no comHistoryRecords');
-  return records.filter((record) => Array.isArray(member('medias')(record)));
 }
