@@ -54,17 +54,20 @@ test('the directory is searched by name or by address, and only for the latest w
   expect(manager.isThereARunningSearchOnServer()).toBe(false);
 });
 
-test("what comes of a replaced search doesn't end the one that took its place", async () => {
+test.each([
+  ['r1', 'r2'],
+  ['r', 'r'],
+])("what comes of a replaced search doesn't end the one that took its place : %s, %s", async (first, second) => {
   let isHeld = true;
   answerPages(() => [el('status', isHeld ? 'WAIT' : 'FINISH'), ...people(1)]);
-  search('Al', 'r1');
+  search('Al', first);
   await seconds(0.7);
-  search('Bo', 'r2');
+  search('Bo', second);
   isHeld = false;
   await seconds(0.4);
   expect([heard(), manager.getNameofCurrentSearchOnServer()]).toEqual([[], 'Bo']);
   await seconds(1);
-  expect([heard(), asked()]).toEqual([['SearchOnServerResult P0 r2'], ['Al', 'Bo']]);
+  expect([heard(), asked()]).toEqual([[`SearchOnServerResult P0 ${second}`], ['Al', 'Bo']]);
 });
 
 test('the host gets fifty people at most, and the search ends with the next one', async () => {

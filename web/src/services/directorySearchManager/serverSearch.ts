@@ -8,7 +8,7 @@ import { CTimeOutError, CZUKError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CDirectorySearchManager } from '.';
 import { neededCriteria, neededText, type SearchParameters } from './criteria';
-import { SearchQueue } from './searchQueue';
+import { type SearchBean, SearchQueue } from './searchQueue';
 
 const MIN_CHARACTERS_FOR_START_A_RESEARCH_ON_SERVER = 2;
 const MAX_RESULTS_FOR_A_RESEARCH_ON_SERVER = 50;
@@ -41,6 +41,8 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     },
   });
   #stopOnServerIsPending = false;
+  /** The search that the server has been asked for last. */
+  #launched: SearchBean | undefined;
 
   override start(): void {
     const { manager } = this;
@@ -53,6 +55,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
 
   override forgetUser(): void {
     this.#queue.clear();
+    this.#launched = undefined;
     this.#stopOnServerIsPending = false;
   }
 
@@ -134,6 +137,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
   #launchCurrent(): void {
     this.#stopOnServerIsPending = false;
     const search = this.#queue.getCurrentSearch();
+    this.#launched = search;
     if (!search) return;
     const { criteriaSearch, nameSearch, searchId } = search;
     const { zukProtocol } = this.manager.library;
@@ -151,8 +155,9 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     } else this.manager.announce('onDirectorySearchMgr_SearchOnServerResult', [{ participants, requestId }]);
   }
 
-  /** Results of other searches still come when they have been replaced. */
+  /** Results of other searches still come when they have been replaced, and hosts may use one request id for all. */
   #isCurrent(requestId: string | undefined): boolean {
-    return requestId !== undefined && requestId === this.#queue.getCurrentSearch()?.searchId;
+    const search = this.#queue.getCurrentSearch();
+    return !!search && search === this.#launched && search.searchId === requestId;
   }
 }
