@@ -190,13 +190,12 @@ test('what is stored, read and purged keeps its order, and a row that nobody can
 });
 
 test('a PYX user joins a conference on a video device that has one file for all', async () => {
-  const { manager, company, asked, events, root, modules } = await start();
+  const { manager, company, asked, events, root } = await start();
   events();
   asked();
   manager.retreiveDMForVideoSipDeviceForJoinConf_PYX_User('VIDEO_6000');
   expect(manager.localDeviceNumber).toBe('6000');
   vi.spyOn(root.participantManager.localParticipant, 'isPyxUser').mockReturnValue(true);
-  modules.getUrlVars()['domain'] = PRIVATE;
   const file = '<sipuriVIQPC><data><sipUser><user_name>qor_video</user_name></sipUser></data></sipuriVIQPC>';
   company.route('/DM/', (_request, reply) => reply.send(200, file));
   manager.retreiveDMForVideoSipDeviceForJoinConf_PYX_User('VIDEO_6000');

@@ -132,11 +132,12 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     if (!root.participantManager.localParticipant.isPyxUser()) return;
     this.#begin(sipVideoDeviceNumber);
     const { zukProtocol } = library;
-    const given = getUrlVars()['domain'];
+    const { host: pageHost } = new URL(platform().page.address);
+    // A page that lies on the device has no host to ask: the user's server serves.
+    const given = getUrlVars()['domain'] || (pageHost ? undefined : zukProtocol.getUrlParamDomain());
     const inUse = zukProtocol.getDomain() || given;
     const host = given ? `https://${inUse}` : '';
-    const pageHost = () => new URL(platform().page.address).host;
-    const domain = given ? (zukProtocol.isRemoteWorker() ? given : inUse) : pageHost();
+    const domain = given ? (zukProtocol.isRemoteWorker() ? given : inUse) : pageHost;
     this.#download((name) => `${host}/DM/ZOBOPCXX/qor_video@${name}.xml`, domain ?? '');
   }
 
