@@ -60,6 +60,26 @@ const MEDIA = new Map([
   ['AUDIOVIDEO', '3'],
 ]);
 
+/** What the softphone's call events have in common, in their order. */
+const BLANK: SipInfos = {
+  sessionId: '',
+  requestId: '',
+  callUUID: '',
+  user_data: '',
+  signal_data: '',
+  media_type: '',
+  oldSessionId: '',
+  callerUserLogin: '',
+  cause: '',
+  reason: '',
+  isAnonymous: '',
+  displayName: '',
+  addedLeg: undefined,
+  modifiedLeg: undefined,
+  removedLeg: undefined,
+  legs: '',
+};
+
 /** Tells the communication manager of the softphone's sessions, as soon as the softphone does. */
 export class SessionEvents extends ManagerPart<CLocalSipManager> {
   override start(): void {
@@ -99,6 +119,7 @@ export class SessionEvents extends ManagerPart<CLocalSipManager> {
     const isReplacing = former !== undefined;
     const isAssistant = this.manager.root.participantManager.localParticipant.managerAssistantRole === 'ASSISTANT';
     return {
+      ...BLANK,
       sessionId: callRef,
       requestId,
       callUUID,
@@ -107,20 +128,13 @@ export class SessionEvents extends ManagerPart<CLocalSipManager> {
       media_type: MEDIA.get(leg.media) ?? leg.media,
       oldSessionId: former ?? '',
       callerUserLogin: participant.participantId,
-      cause: '',
-      reason: '',
       isAnonymous: participant.anonymous !== '',
       displayName: participant.displayName,
-      legs: '',
       video_refered: isDialled && isReplacing && leg.media === 'AUDIOVIDEO',
       switchOperation: isTagged('APP_TAG_OPERATION', 'switchDevice'),
       autoAnswer: isTagged('APP_TAG_AUTOANSWER', 'True'),
       managerCalledLogin: (isAssistant && tagged('APP_TAG_MANAGER')) || '',
-      legCapabilities: {
-        answer: leg.capabilities.answer !== '',
-        drop: leg.capabilities.drop !== '',
-        sendDtmf: leg.capabilities.sendDtmf !== '',
-      },
+      legCapabilities: flagsOf(leg.capabilities),
       qadCallId: isIncoming ? serverCallOf(tags) : undefined,
     };
   }
@@ -128,34 +142,19 @@ export class SessionEvents extends ManagerPart<CLocalSipManager> {
   #modified({ callRef, callData, ...changed }: SoftphoneEvent<'onCallModified'>): SipInfos {
     const { modifiedLeg, addedLeg, removedLeg, modifiedParticipant } = changed;
     const media = modifiedLeg.filter((leg) => MEDIA.has(leg.media)).at(-1)?.media;
-    const capabilities = modifiedLeg.filter((leg) => leg.media === 'AUDIO').at(-1)?.capabilities;
+    const audio = modifiedLeg.filter((leg) => leg.media === 'AUDIO').at(-1);
     return {
+      ...BLANK,
       sessionId: callRef,
-      requestId: '',
       callUUID: callData.callUUID,
       user_data: this.#address(modifiedParticipant.participantId),
       signal_data: signalOf(callData.state),
       media_type: (media && MEDIA.get(media)) ?? '',
-      oldSessionId: '',
       callerUserLogin: modifiedParticipant.participantId,
-      cause: '',
-      reason: '',
-      isAnonymous: '',
-      displayName: '',
       addedLeg: isComplete(addedLeg) ? addedLeg : undefined,
       modifiedLeg,
       removedLeg: isComplete(removedLeg) ? removedLeg : undefined,
-      legs: '',
-      legCapabilities: capabilities
-        ? {
-            answer: capabilities.answer !== '',
-            drop: capabilities.drop !== '',
-            sendDtmf: capabilities.sendDtmf !== '',
-            hold: capabilities.hold !== '',
-            mute: capabilities.mute !== '',
-            Unmute: capabilities.unMute !== '',
-          }
-        : {},
+      legCapabilities: audio ? flagsOf(audio.capabilities) : {},
     };
   }
 
@@ -185,22 +184,16 @@ function isComplete(leg: object): boolean {
   return Object.values(leg).every((value) => value !== '');
 }
 
+const RIGHTS = ['answer', 'drop', 'sendDtmf', 'hold', 'mute', 'unMute'];
+
+/** A right is there when its text isn't empty. */
+function flagsOf(capabilities: { readonly [right: string]: string }): SipInfos['legCapabilities'] {
+  const told = RIGHTS.filter((right) => right in capabilities);
+  return Object.fromEntries(told.map((right) => [right === 'unMute' ? 'Unmute' : right, capabilities[right] !== '']));
+}
+
 function removed({ callRef, cause, reason }: SoftphoneEvent<'onCallRemoved'>): SipInfos {
-  return {
-    sessionId: callRef,
-    requestId: '',
-    callUUID: '',
-    user_data: '',
-    signal_data: 'disconnected',
-    media_type: 1,
-    oldSessionId: '',
-    callerUserLogin: '',
-    cause,
-    reason,
-    isAnonymous: '',
-    displayName: '',
-    legs: '',
-  };
+  return { ...BLANK, sessionId: callRef, signal_data: 'disconnected', media_type: 1, cause, reason };
 }
 
 function legsModified({ callRef, loginName, legs }: SoftphoneEvent<'onLegModified'>): SipInfos {
