@@ -2,7 +2,6 @@ import { isRecord } from '../../infrastructure/data';
 import { logger } from '../../infrastructure/logging';
 import { continued, operationsOf } from '../../infrastructure/operation';
 import {
-  type HostAnswer,
   type MiniUserAgent,
   type NativeApplication,
   nativeApplication,
@@ -10,22 +9,15 @@ import {
 } from '../hostServices';
 import type { CNativeInterface } from '.';
 
-/** How a missing service is logged, and whether it fails where the host has no command object at all. */
-const SERVICES = {
-  clearMemoryCaches: { missing: 'info', noObject: 'fail' },
-  startdoKeepAliveZUKTimer: { missing: 'info', noObject: 'fail' },
-  stopdoKeepAliveZUKTimer: { missing: 'info', noObject: 'fail' },
-  stopSharing: { missing: 'warn', noObject: 'missing' },
-  stopViewing: { missing: 'warn', noObject: 'missing' },
-  searchByNumber: { missing: 'info', noObject: 'fail' },
-  searchReducedContactByPhoneNumber: { missing: 'info', noObject: 'fail' },
-  searchByUserid: { missing: 'info', noObject: 'fail' },
-  stopLocalStackSip: { missing: 'warn', noObject: 'missing' },
-  getMacAddress: { missing: 'warn', noObject: 'missing' },
-  startMiniUA: { missing: 'warn', noObject: 'missing' },
-  stopMiniUA: { missing: 'warn', noObject: 'missing' },
-  isSipCallIdValid: { missing: 'warn', noObject: 'missing' },
-} as const satisfies Partial<Record<keyof NativeApplication, object>>;
+/** Services that hosts may well lack. Where there is no command object at all they fail. */
+const OPTIONAL: ReadonlySet<keyof NativeApplication> = new Set([
+  'clearMemoryCaches',
+  'startdoKeepAliveZUKTimer',
+  'stopdoKeepAliveZUKTimer',
+  'searchByNumber',
+  'searchReducedContactByPhoneNumber',
+  'searchByUserid',
+]);
 
 /** Milliseconds after which an answer that the host has returned is passed on. */
 const MAC_ADDRESS_DELAY = 5;
@@ -48,33 +40,39 @@ interface Shared {
 
 /** The services that the host offers, each for the one who asks whether it is there or not. */
 export function hostServices(manager: CNativeInterface) {
-  function service<K extends keyof typeof SERVICES>(name: K): NativeApplication[K] | undefined {
+  function service<K extends keyof NativeApplication>(name: K): NativeApplication[K] | undefined {
     manager.logCall();
-    const { missing, noObject } = SERVICES[name];
-    const application = noObject === 'fail' ? neededNativeApplication() : nativeApplication();
+    const isOptional = OPTIONAL.has(name);
+    const application = isOptional ? neededNativeApplication() : nativeApplication();
     const found = application?.[name] as ((...args: unknown[]) => unknown) | undefined;
     if (found) return found.bind(application) as NativeApplication[K];
-    logger[missing](manager.logCategory, `nativeApplication.${name} function unavailable in nativeApplication !`);
+    const text = `nativeApplication.${name} function unavailable in nativeApplication !`;
+    logger[isOptional ? 'info' : 'warn'](manager.logCategory, text);
     return undefined;
   }
 
   const row = <A extends unknown[]>(names: readonly string[], does: (...args: A) => void) =>
     ({ names, does, report: 'record', called: true }) as const;
 
+  /** Hands its arguments on. */
+  const forward = <K extends keyof NativeApplication>(name: K, ...names: string[]) =>
+    row(names, (...args: Parameters<NativeApplication[K]>) => {
+      (service(name) as ((...args: unknown[]) => unknown) | undefined)?.(...args);
+    });
+
   return operationsOf(manager, {
-    clearMemoryCaches: row([], () => service('clearMemoryCaches')?.()),
+    clearMemoryCaches: forward('clearMemoryCaches'),
     startdoKeepAliveZUKTimer: row(['timeInSeconds'], (timeInSeconds?: number) =>
       service('startdoKeepAliveZUKTimer')?.(timeInSeconds || USUAL_KEEP_ALIVE),
     ),
-    stopdoKeepAliveZUKTimer: row([], () => service('stopdoKeepAliveZUKTimer')?.()),
+    stopdoKeepAliveZUKTimer: forward('stopdoKeepAliveZUKTimer'),
     stopSharing: row(['jsonObj'], ({ callId, sessionId }: Shared) => service('stopSharing')?.(callId, sessionId)),
     stopViewing: row(['jsonObj'], ({ callId, sessionId }: Shared) => service('stopViewing')?.(callId, sessionId)),
-    searchByNumber: row(['number', 'cb'], (number: string, cb: HostAnswer) => service('searchByNumber')?.(number, cb)),
-    searchReducedContactByPhoneNumber: row(['number', 'cb'], (number: string, cb: HostAnswer) =>
-      service('searchReducedContactByPhoneNumber')?.(number, cb),
-    ),
-    searchByUserid: row(['userid', 'cb'], (userid: string, cb: HostAnswer) => service('searchByUserid')?.(userid, cb)),
-    stopLocalStackSip: row([], () => service('stopLocalStackSip')?.()),
+    searchByNumber: forward('searchByNumber', 'number', 'cb'),
+    searchReducedContactByPhoneNumber: forward('searchReducedContactByPhoneNumber', 'number', 'cb'),
+    searchByUserid: forward('searchByUserid', 'userid', 'cb'),
+    stopLocalStackSip: forward('stopLocalStackSip'),
+    stopMiniUA: forward('stopMiniUA', 'requestId'),
 
     getMacAddress: row(['cb'], (cb?: (macAddress: string, error?: unknown) => void) => {
       const tell = continued(manager, (macAddress: string, error?: unknown) => cb?.(macAddress, error));
@@ -100,7 +98,6 @@ export function hostServices(manager: CNativeInterface) {
       logger.info(manager.logCategory, `${requestId} : ${JSON.stringify(jsonInfo)}`);
       start(jsonInfo, requestId);
     }),
-    stopMiniUA: row(['requestId'], (requestId?: string) => service('stopMiniUA')?.(requestId)),
 
     /** Answers true where the host can't tell, and then at once. */
     isSessionSipStillActive: row(['sipSessionId', 'cb'], (sipSessionId: string, cb?: (isActive: boolean) => void) => {
