@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
 import { el } from '../../infrastructure/xmlWriter';
 import type { CNativeUser } from '../participantManager/nativeUser';
@@ -112,6 +112,18 @@ test('a search that fails is told as its own, and the next one follows', async (
   await seconds(1);
   expect(heard()).toEqual(['ErrorOccurred SEARCH_ZUK_DISCONNECTED r6']);
   expect(manager.isThereARunningSearchOnServer()).toBe(false);
+});
+
+test('a search that begins without a connection waits for the next one', async () => {
+  search('Al', 'r1');
+  await seconds(1);
+  al.root.connectManager.logout();
+  await seconds(1);
+  al.events();
+  search('Bo', 'r2');
+  await seconds(1);
+  await logIn(al.root);
+  expect(heard()).toEqual(['SearchOnServerResult Bo+Boris r2']);
 });
 
 test("the phone's user finds his favourites, and a search for somebody else begins anew", async () => {

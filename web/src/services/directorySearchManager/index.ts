@@ -45,6 +45,7 @@ export class CDirectorySearchManager extends withParts(CManager<typeof EVENTS>, 
     this.followConnection(
       () => {
         this.canDispatchEvents = true;
+        this.resumeServerSearch();
         this.reportReady(true);
       },
       () => {

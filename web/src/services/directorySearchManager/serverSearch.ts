@@ -95,6 +95,12 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     return this.#queue.getCurrentSearch()?.nameSearch;
   }
 
+  /** What has been asked for without a connection begins now. */
+  resumeServerSearch(): void {
+    const search = this.#queue.getCurrentSearch();
+    if (search && this.#stopOnServerIsPending) this.stopServerCurrentSearch('NewSearch', search.searchId);
+  }
+
   /** The connection is gone, and what has been searched with it. */
   endServerSearch(): void {
     const search = this.#queue.getCurrentSearch();
