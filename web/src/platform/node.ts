@@ -1,3 +1,4 @@
+import { createHmac } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -60,6 +61,7 @@ export function nodePlatform(options: NodeOptions = {}): Platform {
     openDatabase: (name) => (options.sql === false ? undefined : openDatabase(options.folder, name)),
     keyValueStore: () => (options.folder ? fileStore(options.folder) : memoryStore()),
     sealing: keyFileSealing(options.folder),
+    sign: (text, key, done) => queueMicrotask(() => done(createHmac('sha1', key).update(text).digest('base64'))),
     objectUrl: (data) => URL.createObjectURL(data),
     pictureAsPng() {
       throw new Error('Pictures can only be drawn in a web view');

@@ -37,6 +37,15 @@ export function webSealing(): Sealing {
   };
 }
 
+export function sign(text: string, key: string, done: (signature: string | undefined) => void): void {
+  const bytes = (value: string) => new TextEncoder().encode(value);
+  const algorithm = { name: 'HMAC', hash: 'SHA-1' };
+  answer(done, async () => {
+    const imported = await crypto.subtle.importKey('raw', bytes(key), algorithm, false, ['sign']);
+    return btoa(String.fromCharCode(...new Uint8Array(await crypto.subtle.sign('HMAC', imported, bytes(text)))));
+  });
+}
+
 /** The caller's step runs outside the promise. */
 function answer(done: (text: string | undefined) => void, work: () => Promise<string>): void {
   work().then(

@@ -12,6 +12,8 @@ export interface Platform {
   keyValueStore(kind: string | undefined): KeyValueStore;
   /** For what may be stored, but read by nobody else. */
   readonly sealing: Sealing;
+  /** Signs a text by HMAC-SHA1, in Base64. A page that came over plain http can't. */
+  sign(text: string, key: string, done: (signature: string | undefined) => void): void;
   /** A local address under which the host can show downloaded data. */
   objectUrl(data: Blob): string;
   /** Loads a picture and gives it as the Base64 text of a PNG. */

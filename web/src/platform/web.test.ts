@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { nodePlatform } from './node';
+import type { Platform } from './types';
 
 /** What the module finds in its page. */
 const page: Record<string, unknown> = {};
@@ -59,4 +61,9 @@ test('a database that the engine has closed reports the transaction as failed', 
   const database = (await open({ openDatabase: () => closed })).openDatabase('QORStorage', '1.0', '', 1);
   const result = await new Promise((resolve) => database?.transaction([], resolve));
   expect(result).toMatchObject({ ok: false, error: { message: 'Error: closed' } });
+});
+
+test('the page signs as Node.js does', async () => {
+  const sign = ({ sign }: Platform) => new Promise((resolve) => sign('GET&é', 'secret&', resolve));
+  expect(await sign(await open())).toBe(await sign(nodePlatform()));
 });

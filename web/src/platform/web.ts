@@ -1,6 +1,6 @@
 import { FetchHttpClient, failed } from './http';
 import { keyValueStore } from './keyValue';
-import { webSealing } from './sealing';
+import { sign, webSealing } from './sealing';
 import type {
   BrowserCookies,
   HiddenFrame,
@@ -101,6 +101,7 @@ export function webPlatform(): Platform {
     },
     keyValueStore: (kind) => packagedStore(kind) ?? keyValueStore(() => localStorage),
     sealing: webSealing(),
+    sign,
     objectUrl: (data) => URL.createObjectURL(data),
     pictureAsPng,
   };

@@ -1,5 +1,3 @@
-import { hmac } from '@noble/hashes/hmac.js';
-import { sha1 } from '@noble/hashes/legacy.js';
 import OAuth from 'oauth-1.0a';
 import { keepSecret } from '../../infrastructure/secrets';
 import { type HttpAnswer, platform } from '../../platform';
@@ -24,25 +22,28 @@ export function askTwitter(
 ): void {
   for (const secret of Object.values(credentials)) keepSecret(secret);
   const { consumerKey, consumerSecret, accessToken, accessTokenSecret } = credentials;
+  let [unsigned, signingKey] = ['', ''];
   const oauth = new OAuth({
     consumer: { key: consumerKey, secret: consumerSecret },
     signature_method: 'HMAC-SHA1',
-    hash_function: sign,
+    // The platform signs a little later.
+    hash_function(text, key) {
+      [unsigned, signingKey] = [text, key];
+      return '';
+    },
   });
   const request = { method: 'GET', url: `${API}${endpoint}.json`, data: parameters };
   const token = { key: accessToken, secret: accessTokenSecret };
-  const headers = { ...oauth.toHeader(oauth.authorize(request, token)) };
+  const authorization = oauth.authorize(request, token);
   const url = `${request.url}?${new URLSearchParams(parameters)}`;
-  platform().http.send({ method: request.method, url, headers, timeout: TIMEOUT }, (answer) => {
-    const data = dataOf(answer);
-    if (data === undefined) done(undefined, `${answer.status} ${answer.statusText}`);
-    else done(data);
+  platform().sign(unsigned, signingKey, (oauth_signature = '') => {
+    const headers = { ...oauth.toHeader({ ...authorization, oauth_signature }) };
+    platform().http.send({ method: request.method, url, headers, timeout: TIMEOUT }, (answer) => {
+      const data = dataOf(answer);
+      if (data === undefined) done(undefined, `${answer.status} ${answer.statusText}`);
+      else done(data);
+    });
   });
-}
-
-function sign(text: string, key: string): string {
-  const encoder = new TextEncoder();
-  return btoa(String.fromCharCode(...hmac(sha1, encoder.encode(key), encoder.encode(text))));
 }
 
 function dataOf({ status, text }: HttpAnswer): unknown {
