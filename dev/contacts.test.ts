@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { CUser } from '../web/src/infrastructure/contacts';
+import { CGroup, type CUser } from '../web/src/infrastructure/contacts';
 import type { CNativeInterface } from '../web/src/services/nativeInterface';
 import { logIn, seconds, startSignedIn } from './middlewareTesting';
 
@@ -53,4 +53,25 @@ test('what was asked as the network went can be asked again in the next session'
   ask();
   await seconds(1);
   expect([ask(), dialable.mock.lastCall?.[1]]).toEqual(['USER', '0004930']);
+});
+
+test('whoever is removed at another phone during a break is no contact afterwards', async () => {
+  const { root, company } = await startSignedIn();
+  const { root: other } = await startSignedIn({ company });
+  const [here, there] = [root, other].map(({ participantManager }) => participantManager.library.buddies);
+  const team = new CGroup('Team');
+  here?.addUsers([{ userid: BO, type: 'user' }]);
+  here?.addUsers([{ userid: BO, type: 'user' }], [team]);
+  here?.addUsers([{ userid: '+4930', type: 'phone' }], [team]);
+  await seconds(1);
+  root.connectManager.logout();
+  there?.deleteGroups([team]);
+  there?.deleteUsers([there.getUser('+4930') as CUser]);
+  there?.addUsers([{ userid: 'cy@example.com', type: 'user' }]);
+  await seconds(1);
+  const deleted = vi.fn();
+  here?.subscribe(undefined, 'onUserDelete', ({ userid }) => deleted(userid));
+  await logIn(root);
+  expect([Object.keys(here?.users ?? {}), Object.keys(here?.groups ?? {})]).toEqual([[BO, 'cy@example.com'], ['~']]);
+  expect(deleted.mock.calls).toEqual([['+4930']]);
 });

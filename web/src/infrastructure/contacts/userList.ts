@@ -191,6 +191,7 @@ export class CUserList extends FavouritesTable {
 
   #followServer(): void {
     hear(this, this.#server, {
+      Initialize: () => this.#awaitAll(),
       AddGroup: (name) => this.#onAddGroup(name),
       DeleteGroup: (name) => this.#deleteGroup(name),
       RenameGroup: (name, newName) => this.#onRenameGroup(name, newName),
@@ -293,17 +294,19 @@ export class CUserList extends FavouritesTable {
     this.dispatch('onUserDelete', [user, left.at(-1) ?? group ?? '']);
   }
 
-  /** The server has sent its list. Whatever was only restored has gone there meanwhile. */
+  /** A new session begins with the server's list. */
+  #awaitAll(): void {
+    for (const name of Object.keys(this.groups)) this.#cache.awaitGroup(name);
+    for (const user of Object.values(this.users)) {
+      for (const name of Object.keys(user.groups)) this.#cache.awaitUser(user, name);
+    }
+  }
+
+  /** The server has sent its list. Whatever else was known, or only restored, has gone there meanwhile. */
   #dropUnconfirmed(): void {
     for (const [name, { isGroup, users }] of this.#cache.takeUnconfirmed()) {
-      if (isGroup) {
-        this.#deleteGroup(name);
-        continue;
-      }
-      for (const user of users) {
-        this.deleteUserLocal(user, name);
-        if (!this.getUser(user.userid)) this.dispatch('onUserDelete', [user, name]);
-      }
+      if (isGroup) this.#deleteGroup(name);
+      for (const { userid = '' } of users) this.#onDeleteBuddy(userid, name);
     }
   }
 
