@@ -135,6 +135,24 @@ test('many favourites keep no call waiting after a sign-in', async () => {
   expect(found).toEqual(['USER', 'SPEED_DIAL']);
 });
 
+test('whoever has come as the network went is found by all his numbers after the break', async () => {
+  const { company } = al;
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 100);
+  people.library.buddies.addUsers([
+    { userid: BO, type: 'user' },
+    { userid: '+4930', alias: 'Dentist', type: 'phone' },
+  ]);
+  await seconds(0.15);
+  people.party('0004940');
+  company.reachable = false;
+  await seconds(20);
+  company.reachable = true;
+  await seconds(60);
+  expect(['000491701', '0004930'].map((number) => people.party(number)?.nickname)).toEqual(['Bo Ek', 'Dentist']);
+  expect(people.party('0004940')?.canonicalNumber).toBe('+4940');
+});
+
 test('the user is no favourite of his own, and a number is no name', async () => {
   const { session } = al.company;
   session.pushTo('al', 'AddBuddy', 'al@example.com', '', '~', 'contact');

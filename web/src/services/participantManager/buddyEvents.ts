@@ -65,22 +65,37 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
       const { manager } = this;
       const favourite = this.#favouriteOf(buddy, 'added');
       manager.announceFavourite(favourite, 'addedFavourite', requestId);
-      const { type, phoneNumber } = favourite;
-      const isOutside = type === 'FEDERATED_USER' && !manager.isKVPhoneNumber(phoneNumber);
-      if (phoneNumber && (type === 'SPEED_DIAL' || isOutside)) {
-        const take = (number?: string) => {
-          if (number === '') logger.error(this.logCategory, noNumber('dialable', `(${phoneNumber}) just created`));
-          if (number && this.#isContact(buddy)) this.#takeDialable(buddy, favourite, number, requestId);
-        };
-        // A sign-in brings all favourites.
-        unhurried(() => askDialable(manager, phoneNumber, take), !requestId);
-      }
+      this.#convertNumber(buddy, favourite, requestId);
       if (info && haveKeysChanged(info)) {
         manager.announce('onParticipantMgr_participantKeysChanged', [{ requestId, participant: info }]);
       }
     },
     { names: ['buddy', 'info', 'requestId'], report: 'event' },
   );
+
+  /** Asks for those forms that aren't known yet. */
+  convertNumbersOfFavourites(): void {
+    const { manager } = this;
+    for (const buddy of Object.values(manager.library.buddies.users)) {
+      const favourite = participantOf(buddy, 'lookup');
+      if (!buddy.canonicalNumber) this.#convertNumber(buddy, favourite);
+      if (!buddy.dialableCompanyMobile) manager.findableByMobile(favourite);
+    }
+  }
+
+  /** A colleague's own number needs no conversion. */
+  #convertNumber(buddy: CUser, favourite: CParticipant, requestId?: string): void {
+    const { manager } = this;
+    const { type, phoneNumber } = favourite;
+    const isOutside = type === 'FEDERATED_USER' && !manager.isKVPhoneNumber(phoneNumber);
+    if (!phoneNumber || (type !== 'SPEED_DIAL' && !isOutside)) return;
+    const take = (number?: string) => {
+      if (number === '') logger.error(this.logCategory, noNumber('dialable', `(${phoneNumber}) just created`));
+      if (number && this.#isContact(buddy)) this.#takeDialable(buddy, favourite, number, requestId);
+    };
+    // A sign-in brings all favourites.
+    unhurried(() => askDialable(manager, phoneNumber, take), !requestId);
+  }
 
   /** Lets a favourite be found by his number as it is dialled. Whoever was kept under it was him. */
   #takeDialable(buddy: CUser, favourite: CParticipant, dialableNumber: string, requestId?: string): void {

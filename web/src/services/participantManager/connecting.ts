@@ -1,9 +1,11 @@
 import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { continued } from '../../infrastructure/operation';
+import { unhurried } from '../../infrastructure/unhurried';
 import { ManagerPart } from '../managerParts';
 import type { SystemParameters } from '../systemManager/parameters';
 import type { CParticipantManager } from '.';
+import { isPhoneNumber } from './identity';
 
 const RULE_REQUEST = 'CParticipantManager::onConnectionMgr_ConnectSuccess : getDialingRule request';
 
@@ -72,6 +74,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     manager.takeLocalUser();
     manager.announce('onParticipantMgr_localParticipantDevicesLoaded', [{ devicesLoaded: true }]);
     library.buddies.removeUnknownFavouriteFromFavouritesLocalStorage();
+    unhurried(() => this.#convertNumbers());
     for (const participant of Object.values(manager.participantsInfoByPhoneNumber)) {
       manager.updateNativeUserOfParticipant(participant, false);
     }
@@ -82,6 +85,16 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     if (!localParticipant.devices?.length) return;
     const requestId = `QOR_RefreshDevicesStateConnectSuccess_${freshTime()}`;
     zukProtocol.refreshDevicesState(() => manager.forceSendEventLocalParticipantChange(requestId));
+  }
+
+  /** Asks for the forms of people's numbers that the last connection hasn't lasted for. */
+  #convertNumbers(): void {
+    const { manager } = this;
+    manager.convertNumbersOfFavourites();
+    for (const { phoneNumber, canonicalNumber } of Object.values(manager.participantsInfoByPhoneNumber)) {
+      if (canonicalNumber || !isPhoneNumber(phoneNumber)) continue;
+      manager.updateParticipant({ phoneNumber }, 'phoneNumber');
+    }
   }
 
   /** From the voice mail itself, where no server keeps the user's rights. */
