@@ -29,6 +29,7 @@ export function buildWeb() {
     output: {
       file: 'web/middleware.js',
       format: 'iife',
+      comments: { annotation: false },
       // Log lines name classes.
       minify: {
         compress: { target: 'es2022' },
