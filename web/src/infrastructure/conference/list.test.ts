@@ -200,7 +200,7 @@ test('what others change meanwhile is heard, whatever becomes of the own change'
   // One push is the own change's, another is news.
   for (const pushes of [1, 2]) {
     list.modify(held, () => {}, {});
-    for (let count = 0; count < pushes; count++) expect(push('c1')).toEqual([]);
+    for (let count = 0; count < pushes; count++) expect(push('c1')).not.toContain('c1 changed');
     reply(answer(element('c1')));
     wait(6);
     expect(told().filter((event) => event === 'c1 changed').length).toBe(pushes === 1 ? 1 : 3);

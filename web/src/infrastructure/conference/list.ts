@@ -392,7 +392,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     callback?.(conference);
     this.#cache?.save(CACHED, conference);
     this.dispatch('onConfChanged', [conference]);
-    if (checks) this.#checkActive();
+    if (checks) this.#checkActive([conference]);
   }
 
   #drop(conference: CConference): void {
@@ -445,10 +445,10 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     this.getConf(vanity, onFound, undefined, true, pushed);
   }
 
-  /** Announces which conferences have begun or ended since the last look, and looks again in a minute while there are any. */
-  #checkActive(): void {
-    const conferences = Object.values(this.conference);
-    if (conferences.length) this.#checking._setTimeout(() => this.#checkActive(), CHECK_INTERVAL);
+  /** Announces which conferences have begun or ended since the last look. Each minute it looks at all, while there are any. */
+  #checkActive(conferences = Object.values(this.conference)): void {
+    const isPlanned = this.#checking.get_timeoutId() !== undefined;
+    if (conferences.length && !isPlanned) this.#checking._setTimeout(() => this.#checkActive(), CHECK_INTERVAL);
     for (const conference of conferences) {
       const { vanity, isRecording, time } = conference;
       if (!vanity || vanity === 'null' || isRecording) continue;

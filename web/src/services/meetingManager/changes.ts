@@ -47,7 +47,8 @@ export class ConferenceChanges extends ManagerPart<CMeetingManager> {
     if (!this.#isHidden()) {
       // Those who are only invited may be looked for later.
       const meeting = unhurried(() => manager.meetingOf(conference));
-      manager.announce('onMeetingMgr_meetingUpdated', [{ meeting }]);
+      const line = () => `The meeting ${conference.id} is new or has changed : ${conference.subject}`;
+      manager.announce('onMeetingMgr_meetingUpdated', [{ meeting }], line);
     }
     // The server tells nobody but the owner of a document.
     if (!manager.isOwn(conference)) manager.refreshDocuments(conference);
