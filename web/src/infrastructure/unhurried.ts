@@ -6,8 +6,8 @@ export function isUnhurried(): boolean {
 }
 
 /**
- * Runs a step that nobody waits for, such as reading thousands of calls. The web-service requests that it makes, and those
- * that their answers bring, let all others past.
+ * Runs a step that nobody waits for, such as reading thousands of calls. The web-service requests that it makes, with those
+ * that their answers bring, and its commands to the session server let all others past.
  */
 export function unhurried<T>(step: () => T, isMeant = true): T {
   const before = isNobodyWaiting;

@@ -3,6 +3,7 @@ import { basicAuthorization } from '../authorization';
 import { guard } from '../operation';
 import { maskText } from '../secrets';
 import { elapsedSince } from '../timers';
+import { isUnhurried } from '../unhurried';
 import type { PublicInfo } from './forms';
 
 export type Reason = 'onreadystatechange' | 'error' | 'abort' | 'clearAllInProgress';
@@ -16,6 +17,7 @@ interface Request {
   readonly params: string | FormData;
   /** How many seconds it may run on once it was set aside. */
   readonly timeout: number;
+  readonly isUnhurried: boolean;
   started: number;
   call?: HttpCall;
   /** While the request holds the queue its set-aside timer, then its abort timer. */
@@ -34,8 +36,8 @@ const REFUSALS: Record<number, string> = {
 };
 
 /**
- * Sends commands one at a time, in order. A slow one is set aside: it runs on beside the next ones and is aborted
- * when its time is up. Every request that was taken is settled once.
+ * Sends commands one at a time, in order; those that nobody waits for let the others past. A slow one is set aside: it runs
+ * on beside the next ones and is aborted when its time is up. Every request that was taken is settled once.
  */
 export class CAjaxQueue {
   readonly #log: (text: string) => void;
@@ -95,6 +97,7 @@ export class CAjaxQueue {
       url: `${url}?_nocachex=${Math.floor(Math.random() * 2147483647)}`,
       params,
       timeout: timeout || REQ_TIMEOUT,
+      isUnhurried: isUnhurried(),
       started: 0,
     });
     this.#next();
@@ -118,7 +121,8 @@ export class CAjaxQueue {
 
   #next(): void {
     if (this.#pending || this.#clearing) return;
-    const request = this.#waiting.shift();
+    const urgent = this.#waiting.findIndex((waiting) => !waiting.isUnhurried);
+    const [request] = this.#waiting.splice(Math.max(urgent, 0), 1);
     if (!request) return;
     this.#log(`CAjaxQueue : send ${describe(request)}`);
     this.#pending = request;

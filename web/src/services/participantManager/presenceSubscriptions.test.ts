@@ -90,6 +90,11 @@ test('many are followed with one question for each, and whoever could not be fou
   web.soap('ZukContactProfile', 'getContactProfile', { loginName: 'bo', officePhone: '5001', email: BO });
   await seconds(811);
   expect(news().asked).toEqual([...userids, BO].map((userid) => `${userid} 900`));
+  // What the user wants of the server goes first.
+  people.requestPresenceFromQad();
+  people.setUserNote('In a call');
+  await seconds(1);
+  expect(al.company.session.commands.map(({ action }) => action).indexOf('set_presence')).toBe(1);
 });
 
 test('nobody is followed without a name, or where the server is too old for it', async () => {

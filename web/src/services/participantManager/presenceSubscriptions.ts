@@ -1,5 +1,6 @@
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { unhurried } from '../../infrastructure/unhurried';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
 import { userIdKey } from './keys';
@@ -86,7 +87,10 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     // The next connection begins anew.
     if (!this.#followers.size || !this.#isOffered() || !this.manager.root.connectManager.isQadConnected()) return;
     this.#renewIn(RENEWAL);
-    for (const userid of this.#followers.keys()) this.#follow(userid);
+    // The commands of a call mustn't wait behind them.
+    unhurried(() => {
+      for (const userid of this.#followers.keys()) this.#follow(userid);
+    });
   }
 
   /** A new session of the server knows of no subscription. */
