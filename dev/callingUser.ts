@@ -120,7 +120,9 @@ export class CallingUser {
       if (!leg) return [];
       // Whoever is sent on by others goes on talking to the host while it rings there.
       const known = leg.isSentOn ? this.shown.get(conversation.id) : undefined;
-      return `${conversation.id} ${known ?? STATES[leg.state]}`;
+      // A conference calls him because he wants it to.
+      const isWanted = leg.state === 'RINGING_INCOMING' && leg.creator === leg.userid;
+      return `${conversation.id} ${known ?? (isWanted ? 'Calling' : STATES[leg.state])}`;
     });
     const told = [...this.shown].filter(([callId, state]) => callId && state !== 'Idle').map((line) => line.join(' '));
     for (const { callId, sipSessionId } of this.notices) told.push(`${callId || sipSessionId} rings`);

@@ -1,4 +1,6 @@
-import { getHeapSnapshot } from 'node:v8';
+import { getHeapSnapshot, setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import type { Modules } from './fresh';
 import type { Company } from './server/company';
 
 /*
@@ -52,48 +54,172 @@ interface Snapshot {
   readonly strings: string[];
 }
 
-/** Every text in memory that holds the phone's mark, with the shortest way to it: "text < Owner.member < …". */
-export async function marksInMemory(): Promise<string[]> {
-  const pieces: Buffer[] = [];
-  for await (const piece of getHeapSnapshot()) pieces.push(piece);
-  const { snapshot, nodes, edges, strings } = JSON.parse(Buffer.concat(pieces).toString()) as Snapshot;
-  const { node_fields, node_types, edge_fields, edge_types } = snapshot.meta;
-  const place = (fields: string[], field: string) => fields.indexOf(field);
-  const nameOf = (node: number) => strings[nodes[node + place(node_fields, 'name')] as number] as string;
+/** What is held in memory, and by whom. */
+class Heap {
+  readonly #snapshot: Snapshot;
+  /** Where a node's type and name stand. */
+  readonly #type: number;
+  readonly #name: number;
+  /** Each node that is held, with the node that holds it by the shortest way, and the edge between them. */
+  readonly holders = new Map<number, readonly [holder: number, edge: number]>();
 
-  const firstEdges: number[] = [];
-  for (let node = 0, edge = 0; node < nodes.length; node += node_fields.length) {
-    firstEdges.push(edge);
-    edge += (nodes[node + place(node_fields, 'edge_count')] as number) * edge_fields.length;
-  }
-  firstEdges.push(edges.length);
-
-  /** Each node that is held, with the node that holds it and how. */
-  const holders = new Map<number, readonly [holder: number, member: string]>([[0, [0, '']]]);
-  // A map's entries can grow while it is gone through.
-  for (const holder of holders.keys()) {
-    const index = holder / node_fields.length;
-    for (let edge = firstEdges[index] as number; edge < (firstEdges[index + 1] as number); edge += edge_fields.length) {
-      const [type, name, node] = edges.slice(edge, edge + 3) as [number, number, number];
-      const isWeak = edge_types[0][type] === 'weak' || ENGINE.includes(nameOf(node));
-      if (isWeak || holders.has(node)) continue;
-      const isNumbered = ['element', 'hidden'].includes(edge_types[0][type] as string);
-      holders.set(node, [holder, isNumbered ? String(name) : (strings[name] as string)]);
+  /** All that is held, or by objects of a class, but for what others hold. */
+  constructor(snapshot: Snapshot, from?: string, others: readonly string[] = []) {
+    this.#snapshot = snapshot;
+    const { nodes, edges, strings } = snapshot;
+    const { node_fields, edge_fields, edge_types } = snapshot.snapshot.meta;
+    this.#type = node_fields.indexOf('type');
+    this.#name = node_fields.indexOf('name');
+    const edgeCount = node_fields.indexOf('edge_count');
+    const firstEdges: number[] = [];
+    for (let node = 0, edge = 0; node < nodes.length; node += node_fields.length) {
+      firstEdges.push(edge);
+      edge += (nodes[node + edgeCount] as number) * edge_fields.length;
+    }
+    firstEdges.push(edges.length);
+    const weak = edge_types[0].indexOf('weak');
+    const leftOut = [...ENGINE, ...others].map((name) => strings.indexOf(name));
+    const start = from ? strings.indexOf(from) : -1;
+    for (let node = 0; node < (from ? nodes.length : 1); node += node_fields.length) {
+      const isStart = !from || (nodes[node + this.#name] === start && this.typeOf(node) === 'object');
+      if (isStart) this.holders.set(node, [node, 0]);
+    }
+    // A map's entries can grow while it is gone through.
+    for (const holder of this.holders.keys()) {
+      const index = holder / node_fields.length;
+      const end = firstEdges[index + 1] as number;
+      for (let edge = firstEdges[index] as number; edge < end; edge += edge_fields.length) {
+        const node = edges[edge + TO_NODE] as number;
+        if (edges[edge] === weak || this.holders.has(node)) continue;
+        if (!leftOut.includes(nodes[node + this.#name] as number)) this.holders.set(node, [holder, edge]);
+      }
     }
   }
+
+  /** The engine clears up before it tells. */
+  static async read(...options: [from?: string, others?: readonly string[]]): Promise<Heap> {
+    const pieces: Buffer[] = [];
+    for await (const piece of getHeapSnapshot()) pieces.push(piece);
+    return new Heap(JSON.parse(Buffer.concat(pieces).toString()) as Snapshot, ...options);
+  }
+
+  nameOf(node: number): string {
+    return this.#snapshot.strings[this.#snapshot.nodes[node + this.#name] as number] as string;
+  }
+
+  typeOf(node: number): string {
+    return this.#snapshot.snapshot.meta.node_types[0][this.#snapshot.nodes[node + this.#type] as number] as string;
+  }
+
+  /** The member, or the place in a list. */
+  memberOf(edge: number): string {
+    const { snapshot, edges, strings } = this.#snapshot;
+    const name = edges[edge + 1] as number;
+    const isNumbered = ['element', 'hidden'].includes(snapshot.meta.edge_types[0][edges[edge] as number] as string);
+    return isNumbered ? String(name) : (strings[name] as string);
+  }
+
+  /** Lets its own texts go. */
+  forget(): void {
+    this.#snapshot.strings.length = 0;
+  }
+}
+
+/** Where an edge tells the node that it leads to. */
+const TO_NODE = 2;
+
+/** Every text in memory that holds the phone's mark, with the shortest way to it: "text < Owner.member < …". */
+export async function marksInMemory(): Promise<string[]> {
+  const heap = await Heap.read();
   const found: string[] = [];
-  for (const node of holders.keys()) {
-    const type = node_types[0][nodes[node + place(node_fields, 'type')] as number] as string;
-    if (!type.includes('string') || !nameOf(node).includes(onPhone())) continue;
-    const way = [nameOf(node)];
+  for (const node of heap.holders.keys()) {
+    if (!heap.typeOf(node).includes('string') || !heap.nameOf(node).includes(onPhone())) continue;
+    const way = [heap.nameOf(node)];
     for (let at = node; at && way.length < 12; ) {
-      const [holder, member] = holders.get(at) as [number, string];
-      way.push(`${nameOf(holder)}.${member}`);
+      const [holder, edge] = heap.holders.get(at) as readonly [number, number];
+      way.push(`${heap.nameOf(holder)}.${heap.memberOf(edge)}`);
       at = holder;
     }
     found.push(way.map((step) => step.replaceAll(onPhone(), atCompany()).slice(0, 60)).join(' < '));
   }
   // Nothing of this is to be found the next time.
-  strings.length = 0;
+  heap.forget();
   return found;
+}
+
+/**
+ * How many objects the phones' middlewares hold, by class. Those that have none count with whatever holds them: "CUser.numbers".
+ */
+export async function countHeld(): Promise<Map<string, number>> {
+  const heap = await Heap.read('CQOR', OTHERS);
+  const counts = new Map<string, number>();
+  const owners = new Map<number, string>();
+  for (const [node, [holder, edge]] of heap.holders) {
+    const name = heap.nameOf(node);
+    const isObject = heap.typeOf(node) === 'object';
+    const hasClass = isObject && /^[A-Z]\w+$/.test(name) && !PLAIN.includes(name);
+    const above = owners.get(holder) ?? '';
+    const owner = hasClass ? name : above.includes('.') ? above : `${above}.${heap.memberOf(edge)}`;
+    owners.set(node, owner);
+    if (isObject) counts.set(owner, (counts.get(owner) ?? 0) + 1);
+  }
+  return counts;
+}
+
+/** What phones reach, and isn't theirs. */
+const OTHERS = [
+  'Company',
+  'SessionServer',
+  'CommunicationLog',
+  'Network',
+  'RecordingHost',
+  'Subscriptions',
+  'DecodedMap',
+  'Math',
+];
+const PLAIN = ['Object', 'Array', 'Map', 'Set', 'Date', 'Promise', 'WeakMap', 'WeakRef', 'RegExp', 'Error'];
+
+setFlagsFromString('--expose-gc');
+/** Whatever nobody holds is gone then. */
+export const collectGarbage = runInNewContext('gc') as () => void;
+
+type Bus = InstanceType<Modules['CEventDispatcher']>;
+
+/** A phone's subscriptions from now on. */
+export class Subscriptions {
+  readonly #buses = new Set<WeakRef<Bus>>();
+  /** The events of those that are open, by id. */
+  readonly #open = new WeakMap<Bus, Map<number, string>>();
+
+  constructor({ CEventDispatcher }: Modules) {
+    const prototype: Pick<Bus, 'subscribe' | 'unsubscribe'> = CEventDispatcher.prototype;
+    const { subscribe, unsubscribe } = prototype;
+    const openOf = (bus: Bus) => this.#openOf(bus);
+    prototype.subscribe = function (this: Bus, ...args: unknown[]) {
+      const id = subscribe.apply(this, args as Parameters<Bus['subscribe']>);
+      if (id) openOf(this).set(id, `${args[1]} of ${this.constructor.name}`);
+      return id;
+    };
+    prototype.unsubscribe = function (this: Bus, event, id) {
+      openOf(this).delete(id ?? 0);
+      unsubscribe.call(this, event, id);
+    };
+  }
+
+  #openOf(bus: Bus): Map<number, string> {
+    const known = this.#open.get(bus) ?? new Map<number, string>();
+    if (!this.#open.has(bus)) this.#buses.add(new WeakRef(bus));
+    this.#open.set(bus, known);
+    return known;
+  }
+
+  /** How many are open on whatever is still there, by event. */
+  count(): Map<string, number> {
+    const counts = new Map<string, number>();
+    for (const reference of this.#buses) {
+      const bus = reference.deref();
+      for (const event of (bus && this.#open.get(bus)?.values()) ?? []) counts.set(event, (counts.get(event) ?? 0) + 1);
+    }
+    return counts;
+  }
 }

@@ -48,13 +48,17 @@ export const MONDAY = new Date(2026, 2, 2, 9);
 
 export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 
+/** The test runner keeps these steps, and all that stands beside them. */
+function prepareTest(): void {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  if (vi.isFakeTimers()) return;
+  vi.useFakeTimers({ now: MONDAY });
+  onTestFinished(() => void vi.useRealTimers());
+}
+
 /** Starts a phone's middleware beside a company server, in a process of its own. One fake clock drives all of a test's. */
 export async function startMiddleware(options: StartOptions = {}): Promise<Middleware> {
-  if (!vi.isFakeTimers()) {
-    vi.useFakeTimers({ now: MONDAY });
-    onTestFinished(() => void vi.useRealTimers());
-  }
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  prepareTest();
   const modules = freshModules();
   const company = options.company ?? new Company();
   const { login = 'al', network = company } = options;
@@ -62,13 +66,13 @@ export async function startMiddleware(options: StartOptions = {}): Promise<Middl
   const { host = new RecordingHost(), folder } = options;
   modules.usePlatform(modules.nodePlatform({ http: network.client(), address, host, folder }));
   const steps: ((event: HostEvent) => void)[] = [];
-  const { notify } = host;
-  vi.spyOn(host, 'notify').mockImplementation((action, payload) => {
-    notify.call(host, action, payload);
+  const notify = host.notify.bind(host);
+  host.notify = (action, payload) => {
+    notify(action, payload);
     if (action !== 'QORGap.dispatcherEvent') return;
     const { id, name, data } = payload as { id: number; name: string; data: string };
     for (const step of steps) step({ id, name, data: JSON.parse(data) });
-  });
+  };
   const root = options.frontEnd ? await startFrontEnd(modules, options.frontEnd) : modules.start().qor;
   await seconds(0);
   const gap = () => host.lookup('QORGap') as { subscribe(path: string, event: string): boolean };

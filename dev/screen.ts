@@ -4,6 +4,7 @@ import type { SignedIn } from './middlewareTesting';
 interface Party {
   readonly userid?: string;
   readonly phoneNumber?: string;
+  readonly canonicalNumber?: string;
   readonly isFavourite?: boolean;
   readonly basicPresence?: string;
 }
@@ -43,10 +44,14 @@ interface Told {
   readonly unRead: string;
   readonly isMissed?: boolean;
   readonly nbOfflineIMs: number;
+  readonly document: { readonly id: string; readonly status: string };
+  readonly meetingDoc: { readonly id: string; readonly curPageName?: string };
   readonly statusInformation?: { readonly imLeg?: unknown };
 }
 
-const idOf = ({ userid, phoneNumber }: Party = {}) => userid || phoneNumber || 'nobody';
+/** The servers know somebody outside by his number only, in any of its forms. */
+const idOf = ({ userid = '', canonicalNumber, phoneNumber }: Party = {}) =>
+  (userid.includes('@') ? userid : canonicalNumber || phoneNumber || userid) || 'nobody';
 const namesOf = (parties: readonly Party[]) => parties.map(idOf).sort().join();
 const placesOf = (routes: readonly Route[] = []) =>
   routes.flatMap(({ destination }) =>
@@ -69,12 +74,12 @@ export class Screen {
   }
 
   get lines(): Map<string, string> {
-    const named = (text: string) => text.replace(/\d{4,}/g, (number) => this.#owners.get(number) ?? number);
+    const named = (text: string) => text.replace(/\+?\d{4,}/g, (number) => this.#owners.get(number) ?? number);
     return new Map(Array.from(this.#lines, ([name, text]) => [named(name), named(text)]));
   }
 
-  learn({ userid, phoneNumber }: Party): void {
-    if (userid && phoneNumber) this.#owners.set(phoneNumber, userid);
+  learn(party: Party = {}): void {
+    if (party.phoneNumber) this.#owners.set(party.phoneNumber, idOf(party));
   }
 
   show(name: string, text: string | undefined): void {
@@ -108,6 +113,8 @@ function showGroup(screen: Screen, kind: string, group: Group | undefined): void
 const showItem = (screen: Screen, { id, participants, isMissed }: Told) =>
   screen.show(`history ${id}`, `${namesOf(participants)}${isMissed ? ' missed' : ''}`);
 const showVoiceMessage = (screen: Screen, { id, unRead }: Told) => screen.show(`voice message ${id}`, unRead);
+const showPage = (screen: Screen, { callId, meetingDoc }: Told) =>
+  screen.show(`writes in ${callId} page`, `${meetingDoc.id} ${meetingDoc.curPageName}`);
 const showParticipant = (screen: Screen, { participant, from }: Told) => {
   screen.learn(participant);
   const { isFavourite, basicPresence = '' } = participant ?? {};
@@ -149,6 +156,14 @@ const EVENTS: Readonly<Record<string, (screen: Screen, told: Told) => void>> = {
   onComMg_participantStatus: (screen, { callId, participant, statusInformation }) =>
     screen.show(`writes in ${callId} ${idOf(participant)}`, statusInformation?.imLeg ? 'yes' : undefined),
   onComMg_closeCommunication: (screen, { callId }) => screen.clear(`writes in ${callId} `),
+  onComMg_documentUpdated: (screen, { callId, document }) =>
+    screen.show(`writes in ${callId} document ${document.id}`, document.status),
+  onComMg_documentDeleted: (screen, { callId, document }) =>
+    screen.show(`writes in ${callId} document ${document.id}`, undefined),
+  onPresentationMgr_presentationStarted: showPage,
+  onPresentationMgr_onPageChanged: showPage,
+  onPresentationMgr_presentationStopped: (screen, callId: unknown) =>
+    screen.show(`writes in ${String(callId)} page`, undefined),
   onParticipantMgr_participantAdd: showParticipant,
   onParticipantMgr_participantUpdate: showParticipant,
 };

@@ -150,11 +150,31 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
     return id;
   };
 
-  conversations.onDevice(device.id, ({ type, state, creator }, { callUUID }) => {
+  /** By the exchange's reference. */
+  const uuids = new Map<string, string>();
+  const sessionOf = (callUUID = '') => [...sessions].find(([, uuid]) => uuid === callUUID)?.[0];
+
+  conversations.onDevice(device.id, ({ type, state, creator, userid, pairs }, { callUUID, callRef }) => {
     if (type !== 'audio') return;
-    const known = [...sessions].find(([, uuid]) => uuid === callUUID)?.[0];
+    uuids.set(callRef, callUUID);
+    const known = sessionOf(callUUID);
     if (state === 'GONE') {
-      if (known && sessions.delete(known)) soon(() => softphone.end(known));
+      // Whoever is moved into another call gets its session in place of this one.
+      const isMoved = [...conversations.all.values()].some(
+        (other) => other.legOf(userid, 'audio')?.pairs?.['wuz_prev_call_ref'] === callRef,
+      );
+      if (known && !isMoved && sessions.delete(known)) soon(() => softphone.end(known));
+      return;
+    }
+    const former = known ? undefined : sessionOf(uuids.get(pairs?.['wuz_prev_call_ref'] ?? ''));
+    if (former && sessions.delete(former)) {
+      const id = begin(callUUID);
+      soon(() => {
+        const tags = { APP_TAG_PREVIOUSCALLREF: former };
+        softphone.begin({ id, state: 'RINGING_INCOMING', party: creator, callUUID, tags });
+        softphone.end(former, 'NORMAL', 'CallToReplace');
+        softphone.change(id, 'ACTIVE', { callUUID });
+      });
       return;
     }
     const id = known ?? begin(callUUID);

@@ -10,7 +10,8 @@ export class RecordingHost implements HostBridge {
   readonly objects = new Map<string, object>();
   /** The phone's address book. Without one the test answers the searches. */
   contacts: readonly PhoneContact[] | undefined;
-  readonly #answers: Parameters<HostBridge['call']>[0][][] = [];
+  /** By call, for as long as it is remembered. */
+  readonly #answers = new WeakMap<object, Parameters<HostBridge['call']>[0][]>();
   readonly #steps: (() => void)[] = [];
   #ready: boolean;
 
@@ -23,15 +24,16 @@ export class RecordingHost implements HostBridge {
   }
 
   call(...[onSuccess, onFailure, component, action, args]: Parameters<HostBridge['call']>): void {
-    this.calls.push({ component, action, args });
+    const call = { component, action, args };
+    this.calls.push(call);
     const found = this.contacts && searched(this.contacts, action, args);
-    this.#answers.push(found ? [] : [onSuccess, onFailure]);
+    if (!found) this.#answers.set(call, [onSuccess, onFailure]);
     if (found) setTimeout(() => onSuccess?.(found));
   }
 
   /** Answers the call that came at this place. */
   answer(index: number, succeeded: boolean, value: unknown): void {
-    this.#answers[index]?.[succeeded ? 0 : 1]?.(value);
+    this.#answers.get(this.calls[index] ?? {})?.[succeeded ? 0 : 1]?.(value);
   }
 
   whenReady(step: () => void): void {

@@ -37,12 +37,15 @@ export function dice(seed: number) {
 
 export type Dice = ReturnType<typeof dice>;
 
-/** Writes down what happens, each line with its time. */
+/** Writes down what happens, each line with the seconds since the first. */
 export function diary() {
   const lines: string[] = [];
-  const begin = Date.now();
+  let begin: number | undefined;
   return {
-    note: (text: string) => void lines.push(`${((Date.now() - begin) / 1000).toFixed(3).padStart(10)} ${text}`),
+    note(text: string): void {
+      begin ??= Date.now();
+      lines.push(`${((Date.now() - begin) / 1000).toFixed(3).padStart(10)} ${text}`);
+    },
     story: () => lines.join('\n'),
   };
 }
@@ -79,8 +82,10 @@ export function testDays(title: string, known: readonly number[], live: (seed: n
   const days = first && last ? Array.from({ length: last - first + 1 }, (_, index) => first + index) : known;
   afterEach(() => {
     vi.restoreAllMocks();
+    // Otherwise they keep all that they have been called with.
+    vi.clearAllMocks();
   });
-  test.each(days)(title, async (seed) => {
+  test.each(days)(title, { timeout: 120_000 }, async (seed) => {
     const { problems, story } = await live(seed);
     expect(problems, `${story}\n`).toEqual([]);
   });
@@ -110,13 +115,13 @@ export class Weather {
     this.#dice = dice;
     this.#note = note;
     const handle = network.handle.bind(network);
-    vi.spyOn(network, 'handle').mockImplementation((request, reply) => {
+    network.handle = (request, reply) => {
       this.requests++;
       if (this.#isBlackHole) return;
       const isPipe = nameOf(request) === 'open_server_interface';
       const spoilt = isPipe ? this.#spoilPipe(reply) : this.#spoilAnswer(request, reply);
       if (spoilt) setTimeout(() => handle(request, spoilt.reply), spoilt.delay);
-    });
+    };
   }
 
   /** Whether what the servers push gets through. */

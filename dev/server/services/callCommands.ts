@@ -19,9 +19,10 @@ export function serveCallCommands({ session, people, conversations, calls }: Com
         if (!conversation.of('audio').length) calls.open(conversation);
         const [roles, phones] = [splitList(privs), override_phone.split(';')];
         splitList(buddyid).forEach((userid, index) => {
-          const leg = calls.invite(conversation, people.find(userid)?.email ?? userid, me);
+          const party = people.find(userid)?.email ?? userid;
+          if (conversation.legOf(party, 'audio')) return;
+          const leg = calls.invite(conversation, party, me, phones[index]);
           leg.isLeader = roles[index] === 'leader';
-          leg.deviceId = phones[index] || leg.deviceId;
         });
       } else if (request === 'record_start') {
         const recorder = { type: 'recording', userid: 'recorder', creator: me, state: 'ACTIVE' } as const;

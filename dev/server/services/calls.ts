@@ -54,9 +54,10 @@ export class Calls implements CallControl {
     }));
   }
 
-  /** Calls somebody into a conversation. */
-  invite(conversation: Conversation, userid: string, creator: string): Leg {
-    const deviceId = this.#people.find(userid)?.devices[0]?.id;
+  /** Calls somebody into a conversation, on his phone or on another one. */
+  invite(conversation: Conversation, userid: string, creator: string, phone = ''): Leg {
+    const { devices = [], officePhone } = this.#people.find(userid) ?? {};
+    const deviceId = phone && phone !== officePhone ? phone : devices[0]?.id;
     return this.#conversations.addLeg(conversation, {
       type: 'audio',
       userid,
@@ -148,7 +149,7 @@ export class Calls implements CallControl {
         this.#explain(conversation, 'REDIRECTED', this.#numberOf(me));
         if (isOwnDevice) leg.deviceId = redirectTo;
         else {
-          this.invite(conversation, this.#partyOf(redirectTo), leg.creator);
+          this.invite(conversation, this.#strangerOf(conversation, redirectTo), leg.creator);
           leg.state = 'GONE';
         }
       }
@@ -203,7 +204,7 @@ export class Calls implements CallControl {
 
     addParticipant: (me, { callRef, callee = '' }) => {
       const { conversation } = this.#own(me, callRef, 'ACTIVE');
-      this.invite(conversation, this.#partyOf(callee), me);
+      this.invite(conversation, this.#strangerOf(conversation, callee), me);
       return undefined;
     },
     merge: (me, args) => {
@@ -219,7 +220,7 @@ export class Calls implements CallControl {
     },
     blindTransfer: (me, { callRef, transferTo = '' }) => {
       const { leg, conversation } = this.#own(me, callRef, 'ACTIVE', 'HELD');
-      const called = this.#partyOf(transferTo);
+      const called = this.#strangerOf(conversation, transferTo);
       leg.state = 'GONE';
       const others = conversation.of('audio');
       for (const other of others) Object.assign(other, { state: 'RINGING_OUTGOING', isSentOn: true });
@@ -263,6 +264,17 @@ export class Calls implements CallControl {
     const person = this.#people.find(number);
     if (!person && !/^\+?\d{5,}$/.test(number)) throw new Refusal('ERROR_INVALID_NUMBER', `Nobody has ${number}`);
     return person?.email ?? number;
+  }
+
+  /** Somebody who isn't in the call yet. */
+  #strangerOf(conversation: Conversation, number: string): string {
+    const party = this.#partyOf(number);
+    this.#refuseTwice(conversation, party);
+    return party;
+  }
+
+  #refuseTwice(conversation: Conversation, userid: string): void {
+    if (conversation.legOf(userid, 'audio')) throw new Refusal('ERROR_SERVICE', 'Nobody can be in a call twice');
   }
 
   #numberOf(userid: string): string {
@@ -323,9 +335,7 @@ export class Calls implements CallControl {
   #join(me: string, { activeCallRef, heldCallRef }: CallArguments): Own {
     const active = this.#own(me, activeCallRef, 'ACTIVE', 'RINGING_OUTGOING');
     const held = this.#own(me, heldCallRef, 'HELD').conversation;
-    if (held.of('audio').some(({ userid }) => userid !== me && active.conversation.legOf(userid, 'audio'))) {
-      throw new Refusal('ERROR_SERVICE', 'Nobody can be in a call twice');
-    }
+    for (const { userid } of held.of('audio')) if (userid !== me) this.#refuseTwice(active.conversation, userid);
     for (const { userid, creator, deviceId } of held.of('audio')) {
       if (userid === me) continue;
       const pairs = { wuz_prev_call_ref: held.callRef, wuz_cause: ' TRANSFERRED ' };

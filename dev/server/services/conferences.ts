@@ -192,8 +192,9 @@ export function serveConferences(company: Company): void {
     const { callid = '', privs } = fields;
     const userid = people.userIdOf(login);
     conversations.change(() => {
+      const meeting = meetingOf(callid);
       const leg = { type: 'im', userid, creator: userid, state: 'ACTIVE', isLeader: privs === 'leader' } as const;
-      conversations.addLeg(meetingOf(callid), leg);
+      if (!meeting.legOf(userid, 'im')) conversations.addLeg(meeting, leg);
     });
     // Whoever comes in is greeted without a text.
     session.pushTo(login, 'AddIM', callid, '', userid, login, userid, '', false, conversations.nextId());
@@ -205,8 +206,7 @@ export function serveConferences(company: Company): void {
     conversations.change(() => {
       const meeting = meetingOf(callid);
       if (!meeting.of('audio').length) calls.open(meeting);
-      const leg = calls.invite(meeting, me, me);
-      leg.deviceId = phone || leg.deviceId;
+      calls.invite(meeting, me, me, phone);
     });
   });
   session.answer('get_roster_invites', ({ login }, reply) => {

@@ -1,5 +1,6 @@
 import type { PipeMessages } from '../../../web/src/infrastructure/server';
 import type { Company } from '../company';
+import { line } from '../sessionServer';
 
 interface SharedDocument {
   readonly id: string;
@@ -16,6 +17,8 @@ const PAGES = 3;
 /** The documents of conversations: uploaded, turned into pages, presented to everybody, and drawn on. */
 export function serveDocuments({ session, conversations, conferences, people }: Company): void {
   const sets = new Map<string, Map<string, SharedDocument>>();
+  /** What is presented now, by call id. */
+  const presented = new Map<string, PipeMessages['UpdatePresentation']>();
   const setOf = (callid: string) => {
     const documents = sets.get(callid) ?? new Map<string, SharedDocument>();
     sets.set(callid, documents);
@@ -67,12 +70,24 @@ export function serveDocuments({ session, conversations, conferences, people }: 
     const { mode, documents_id = '', document = '', page = '', annotate_mode = '', annotate_data } = fields;
     const callid = documents_id.replace('set-', '');
     if (mode === 'annotate') tellAll(callid, 'UpdateAnnotation', callid, annotate_mode, document, page, annotate_data);
-    else if (mode === 'stop') tellAll(callid, 'UpdatePresentation', callid, documents_id, '', '', -1);
-    else {
+    else if (mode === 'stop') {
+      presented.delete(callid);
+      tellAll(callid, 'UpdatePresentation', callid, documents_id, '', '', -1);
+    } else {
+      const name = setOf(callid).get(document)?.name;
       const shown = [callid, documents_id, 'docs', document, page, `${page}.png`, false] as const;
-      tellAll(callid, 'UpdatePresentation', ...shown, people.userIdOf(login), setOf(callid).get(document)?.name);
+      const told: PipeMessages['UpdatePresentation'] = [...shown, people.userIdOf(login), name];
+      presented.set(callid, told);
+      tellAll(callid, 'UpdatePresentation', ...told);
     }
   });
+  session.welcome((login) =>
+    Array.from(presented).flatMap(([callid, told]) => {
+      const conversation = conversations.all.get(callid);
+      const isIn = conversation && conversations.loginsIn(conversation).has(login);
+      return isIn ? [line('UpdatePresentation', ...told)] : [];
+    }),
+  );
   session.answer('change_presentation_controller', ({ fields }, reply) => {
     reply.send(200);
     const { callID = '', controller } = fields;
