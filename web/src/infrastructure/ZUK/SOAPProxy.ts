@@ -34,6 +34,8 @@ export interface SoapOptions {
   readonly keepAlive?: boolean;
   /** `clearAll` leaves it alone: its session's end is what it asks for. */
   readonly lasting?: boolean;
+  /** It isn't sent again when its answer is missing: it may have arrived, and done twice it would do harm. */
+  readonly once?: boolean;
 }
 
 const ENVELOPE = 'http://schemas.xmlsoap.org/soap/envelope/';
@@ -115,7 +117,7 @@ class SoapTransport {
       XAB.log(`SOAPProxy::sendRequest() : Error => No request for URL ${url}`);
       return;
     }
-    const { raw, synchronous, keepAlive, lasting } = options;
+    const { raw, synchronous, keepAlive, lasting, once } = options;
     const credentials = options.credentialInfo ?? this.coreget_PUBLIC_ADDRESS_INFOS();
     const body = request.serialize();
     this.#statistics()?.sent(body.length);
@@ -134,6 +136,7 @@ class SoapTransport {
         synchronous,
       },
       lasting,
+      once,
       read: readXml,
       onSuccess: (document, answer) => this.#handleAnswer(document, answer, request, callback, raw),
       onFailure: (failure) => this.#handleFailure(failure, request, url, callback, keepAlive),

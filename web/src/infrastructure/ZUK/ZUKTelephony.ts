@@ -43,6 +43,9 @@ const OF_USER = new Set([
   'redirect',
 ]);
 
+/** The actions that would call somebody twice, or undo themselves, when they are repeated. */
+const ONCE = new Set(['makeCall', 'addParticipant', 'alternate', 'sendDtmf']);
+
 const readCallsState = list(
   'call',
   record<CallsState['calls'][number]>({
@@ -271,7 +274,7 @@ export class ZUKTelephony extends SoapClient {
   }
 
   protected override send(action: string, content: XmlContent, callback?: SoapCallback, options?: ActionOptions): void {
-    super.send(action, content, callback, { loginName: OF_USER.has(action), ...options });
+    super.send(action, content, callback, { loginName: OF_USER.has(action), once: ONCE.has(action), ...options });
   }
 }
 

@@ -20,6 +20,8 @@ export interface WebRequest<T = unknown> {
   readonly http: HttpRequest;
   /** Nothing but its own time-out cancels it. */
   readonly lasting?: boolean;
+  /** Whatever becomes of it, it isn't sent again. */
+  readonly once?: boolean;
   /** Reads the body of a successful answer. When it throws, the request has failed. */
   read(answer: HttpAnswer): T;
   onSuccess(value: T, answer: HttpAnswer): void;
@@ -194,7 +196,7 @@ export class CWebRequestQueue {
     const { id, request, isRetry, isUnhurried } = queued;
     const { retryAfter } = this.#policy;
     this.#log(`request [id : ${id}] failed : ${request.http.url}`);
-    if (!retryAfter || isRetry) {
+    if (!retryAfter || isRetry || request.once) {
       request.onFailure(failure);
       return;
     }

@@ -48,6 +48,16 @@ test('the exchange calls from the device that the user has chosen', async () => 
   ]);
 });
 
+test('a call whose answer gets lost is not placed again: the exchange may have taken it on', async () => {
+  const { manager, told, company } = await startDialling();
+  company.route('/api/services/ZukTelephony', (_request, reply) => reply.cut());
+  expect(await told(() => manager.createAudioCall(CY, 'r1'), 10)).toEqual([
+    'exchange makeCall desk1 5002',
+    'dialingFailure r1 GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL',
+    'ErrorOccurred r1 GLOBAL_ZUK_ERROR',
+  ]);
+});
+
 test('the session server calls numbers into a conference', async () => {
   const { manager, told, company, root } = await startDialling();
   company.calls.act('al', 'makeCall', { deviceId: 'desk1', callee: '5002' });
