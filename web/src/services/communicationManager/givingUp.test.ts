@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { startCalling } from '../../../../dev/calling';
 import { seconds } from '../../../../dev/middlewareTesting';
+import { Network } from '../../../../dev/server';
+import { Company } from '../../../../dev/server/company';
 
 const MOMENTS = [0, 1, 2, 5, 10, 11, 15, 20, 25, 30, 50, 90, 100, 101, 110, 120, 150, 300, 500, 1000, 3000];
 
@@ -29,4 +31,17 @@ test.each(['phone', 'exchange'])('a call that the %s places can be given up at a
     const calls = ['al', 'cy'].flatMap((login) => company.calls.callsOf(login));
     expect([calls, left, [...open]], `given up after ${moment} ms`).toEqual([[], [], []]);
   }
+});
+
+test('nobody is called whom the user has given up while his number was looked for', async () => {
+  const company = new Company();
+  const network = new Network((request, reply) => {
+    const isNumber = request.path.includes('ZukNumbering');
+    setTimeout(() => company.handle(request, reply), isNumber ? 3000 : 0);
+  });
+  const { manager, told } = await startCalling({ company, network });
+  const call = () => manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '030 987' }, 'r1');
+  expect(await told(call)).toEqual([]);
+  expect(await told(() => manager.releaseCall(undefined, undefined, undefined, 'r1'), 10)).toEqual([]);
+  expect(await told(call)).toEqual(['softphone MakeAudioCall sip:030987 r1']);
 });

@@ -174,6 +174,8 @@ export class Placing extends ManagerPart<CCommunicationManager> {
   /** The road is that of the moment: finding the number may have taken a while. */
   #place(callee: Callee | undefined, call: PlacedCall): void {
     const { manager } = this;
+    // The user has hung up meanwhile.
+    if (manager.endClosing(call.requestId)) return;
     const { phoneNumber, type } = callee ?? {};
     if (!callee || (!phoneNumber && type === 'PENDING')) failDialing(manager, 'CALLEE_CANNOT_BE_DETERMINED');
     if (!phoneNumber) failDialing(manager, 'CALLEE_NUMBER_NOT_DEFINED');

@@ -105,7 +105,12 @@ test('a call that the user has given up is ended when the exchange answers', asy
   const { manager, told, states, company } = await startDialling();
   const giveUp = () => {
     manager.createAudioCall(CY, 'r1');
-    manager.releaseCall(undefined, undefined, 'r2', 'r1');
+    // As soon as the exchange is asked.
+    const timer = setInterval(() => {
+      if (!company.requests.at(-1)?.body.includes('makeCallRequest')) return;
+      clearInterval(timer);
+      manager.releaseCall(undefined, undefined, 'r2', 'r1');
+    }, 1);
   };
   const [placed, ...drops] = await told(giveUp, 3);
   expect([placed, drops.length]).toEqual(['exchange makeCall desk1 5002', 6]);
