@@ -89,6 +89,38 @@ test('messages that nobody has used close with the call', async () => {
   expect(asked().filter((text) => text === `server drop ${leg}`)).toHaveLength(1);
 });
 
+test('what comes right after a call stays: a message, and the next call', async () => {
+  const phone = await startCalling();
+  const { manager, company, events } = phone;
+  const [al, bo] = ['al@example.com', 'bo@example.com'];
+  company.conversations.change(() => {
+    const messages = company.conversations.begin(al, 'c1');
+    for (const userid of [al, bo]) {
+      company.conversations.addLeg(messages, { type: 'im', userid, creator: al, state: 'ACTIVE', isLeader: true });
+    }
+  });
+  const talk = async () => {
+    await seconds(0.3);
+    manager.addAudioMedia({ callId: 'c1' });
+    await seconds(0.3);
+    company.calls.act('bo', 'answer');
+    await seconds(0.3);
+  };
+  await talk();
+  // The other one hangs up at the same moment.
+  const unknown = new Refusal('ERROR_SERVICE', 'Call Reference not found : call:1');
+  company.web.soap('ZukTelephony', 'dropMe', () => unknown);
+  expect(manager.releaseCall('c1')).toBe(true);
+  company.session.pushTo('al', 'AddIM', 'c1', '', bo, 'Bo', al, 'One more thing', false, 7, 'text/plain');
+  await seconds(0.6);
+  expect(manager.getConversationContext('c1')?.mediasStatus.im).toBe(true);
+  await talk();
+  events();
+  await seconds(3);
+  expect(manager.getConversationContext('c1')?.audioFsm.current).toBe('Conversation');
+  expect(events()).toEqual([]);
+});
+
 test('at a desk phone of its own kind a call is known by the reference of the exchange', async () => {
   const frontEnd = { zukAccess: 'ui_entry', managersToStart: [] };
   const { root, company, events } = await startSignedIn('communicationManager', { company: pyxCompany(), frontEnd });

@@ -161,7 +161,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
       const { resultCode, comment } = error;
       logger.warn(this.logCategory, `The call ${callId} can't be left : ${resultCode} ${comment}`);
       const isUnknown = resultCode === 'ERROR_SERVICE' && comment?.includes('Call Reference not found');
-      if (isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId));
+      if (isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, callRef));
     });
     if (!this.#leave(callRef, align)) return;
     const routing = manager.root.startedManager('routingManager');
@@ -177,14 +177,14 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     if (next) this.#leave(manager.getMyWuzAudioCallRef(next.id));
   }
 
-  /** The exchange doesn't know the call, and the session server hasn't ended it: it ends here. */
-  #align(callId: string): void {
+  /** Nobody will tell the call's end any more. The user may have called again meanwhile. */
+  #align(callId: string, callRef: string | undefined): void {
     const { manager } = this;
     const context = manager.getConversationContext(callId);
     if (!context) return;
     const status = context.participantsStatus[manager.me.userId ?? ''];
     if (context.audioFsm.current === 'Idle' && !status?.audioLeg) return;
-    if (!context.conversation?.call.getMyId('audio')) return;
+    if (manager.getMyWuzAudioCallRef(callId) !== callRef) return;
     if (context.mediasStatus.im) releaseDevices(context, 'all');
     manager.endOwnAudio(callId);
   }
