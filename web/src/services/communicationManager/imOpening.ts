@@ -50,6 +50,8 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
     const conversation = known ?? conversations.add(callid);
     const { id } = conversation;
     const context = manager.needConversationContext(id);
+    // Closed a moment ago, they may be waiting for the end of what he views in them.
+    context.IMLegToReleaseWhenThisViewerLegIsReleased = -1;
     manager.send_onComMg_IMSessionCreated(id, requestId);
     if (known) this.#show(context, known);
     for (const address of participantsUserId) this.#invite(context, conversation, address);

@@ -93,6 +93,26 @@ test('the messages wait for the end of what the user views in them, here or on a
   expect(asked()).toEqual([JSON.stringify({ ...order, legId: viewer, sharingSessionId: 'of appshare_viewer' })]);
 });
 
+test('whoever opens the messages again stays in them when what he viewed has ended', async () => {
+  const { manager, begin, asked, provide, company } = await startWriting('im', 'appshare_viewer');
+  const [, im, viewer] = begin();
+  await seconds(1);
+  provide('sharingManager', {
+    stopSharingIfIAmIAPublisherInThisCommunication: undefined,
+    stopViewingIfIAmIAViewerInThisCommunication: viewer,
+    isThereAPublishingIntoThisCommunication: undefined,
+    checkIfViewerLegActiveOnLocalDevice: true,
+  });
+  manager.closeIMSession('c1');
+  manager.openIMSessionMultipleUsers([], 'c1', 'r1');
+  asked();
+  company.session.pushTo('al', 'UpdateCall', 'c1');
+  company.session.pushTo('al', 'UpdateCallLeg', 'c1', 'p', `${viewer}`, 'appshare_viewer', 'statustype=dropped');
+  company.session.pushTo('al', 'UpdateCallEnd', 'c1');
+  await seconds(1);
+  expect(asked()).not.toContain(`drop ${im}`);
+});
+
 test('a communication that the user has no part in closes at the host', async () => {
   const { manager, begin, events, context } = await startWriting('hidden');
   begin();
