@@ -57,7 +57,7 @@ export const AUDIO_STATES: AudioStates = {
     // He may not be known yet, and is later.
     const party = () => manager.root.participantManager.party(userid, phoneNumber);
     manager.send_onComMg_callMediaOpened(party(), id, 'Dialing');
-    const giveUp = () => endSetup(context, party());
+    const giveUp = () => endSetup(context, phoneNumber ? called?.user : party());
     context.thirdPccMakeCallWatchDogIdentifier = manager.later(LONGEST_SETUP, 'onWaitMakeCallRinging', giveUp);
   },
 
@@ -141,7 +141,7 @@ export const AUDIO_STATES: AudioStates = {
 // The user calls
 
 /** The server hasn't begun the call in time. */
-function endSetup(context: CConversationContext, called: CParticipant | undefined): void {
+function endSetup(context: CConversationContext, called: Partial<CParticipant> | undefined): void {
   const { id, manager, audioFsm, mediasStatus } = context;
   context.thirdPccMakeCallWatchDogIdentifier = undefined;
   if (audioFsm.current !== 'WaitMakeCallRinging') return;

@@ -51,6 +51,7 @@ const UPDATES: [AudioState, call: string, user: string, leg: string[], next: Aud
   ['OutGoingRinging', '', AL, TALKS, 'OutGoingRinging', 'OnHold'],
   ['OutGoingRinging', '', AL, [...TALKS, 'jeb.state=ACTIVE'], 'Conversation', 'OnHold'],
   ['SipRinging', '', AL, TALKS, 'SipRinging'],
+  ['IncomingRingInProgress', 'jeb.callData.state=ACTIVE', AL, [...TALKS, `creator=${AL}`], 'Conversation'],
   ['IncomingRing', 'jeb.callData.state=ACTIVE', AL, TALKS, 'Conversation'],
   ['ServiceInitiated', 'jeb.callData.state=DIALING', BO, RINGS, 'WaitOutgoingRing'],
   ['ServiceInitiated', 'jeb.callData.state=DIALING', AL, TALKS, 'Conversation'],

@@ -94,15 +94,18 @@ export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
     }
     const isCalled = context.isLocalUserTheCaller() === false;
     const own = call.getMyId('audio');
+    const isTalking = call['jeb.callData.state'] === 'ACTIVE';
     for (const leg of legs) {
       if (drops(context, leg)) return;
+      const isConnected = leg.type === 'audio' && me.owns(leg) && codeOf(leg) === LegCode.connected;
+      // Whoever has answered the bridge of his own conference counts as its caller.
+      if (isConnected && (isCalled || isTalking)) return audioFsm.ev_offHook(call);
       if (!isCalled) continue;
       if (!me.owns(leg)) {
         const isCaller = leg.type === 'audio' && !!own && isSameId(leg.userid, own.creator);
         if (isCaller && context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived) return ring(context, own.creator);
         continue;
       }
-      if (leg.type === 'audio' && codeOf(leg) === LegCode.connected) return audioFsm.ev_offHook(call);
       if (own && me.isPyx && root.isApplicationWithStackSip() && hasSession(context)) return ring(context, own.creator);
       if (!manager.isRCCActivated || !isRoutedPastSoftphone(manager)) continue;
       if (own && hasAudio(call, own.creator)) return ring(context, own.creator);

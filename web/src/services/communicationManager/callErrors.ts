@@ -1,7 +1,6 @@
 import type { ErrorParams } from '../../infrastructure/error';
 import { logger } from '../../infrastructure/logging';
 import type { Value } from '../../infrastructure/server';
-import { splitList } from '../../infrastructure/texts';
 import { CCOMMONError, CQADError } from '../errorsHandler';
 import type { CConversationContext } from './context';
 import { pretendLegDropped } from './pretendedMessages';
@@ -48,8 +47,8 @@ function joinFailed({ id, manager, audioFsm, mediasStatus }: CConversationContex
 /** The server doesn't know a leg any more that is still here. An audio or video leg has other ways to end. */
 function forgetLeg({ conversation, manager }: CConversationContext, { leglist }: ErrorParams): void {
   const call = conversation?.call;
-  const [id] = splitList(leglist ? String(leglist) : '');
-  const leg = id ? call?.legs[id] : undefined;
+  const [id = ''] = String(leglist ?? '').split(';');
+  const leg = call?.legs[id];
   if (!call || !leg || leg.type === 'audio' || leg.type === 'video') return;
   logger.warn(
     manager.logCategory,

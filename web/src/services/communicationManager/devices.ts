@@ -30,9 +30,8 @@ export function settleDevice(
 ): CCallLeg | undefined {
   const leg = call?.getMyId('audio');
   if (!leg || !manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8_1()) return undefined;
-  for (const id of Object.keys(mapOfDevicesStates)) {
-    mapOfDevicesStates[id] = id === leg.device_id ? 'ACTIVE' : 'RELEASING';
-  }
+  for (const id of Object.keys(mapOfDevicesStates)) mapOfDevicesStates[id] = 'RELEASING';
+  if (leg.device_id) mapOfDevicesStates[leg.device_id] = 'ACTIVE';
   return leg;
 }
 

@@ -30,5 +30,5 @@ export function ownParty({ me }: CCommunicationManager): Named {
 
 /** Whoever has this number. */
 export function partyAt(number: string): Named {
-  return { userid: number, alias: '' };
+  return { userid: number, alias: '', phoneNumber: number };
 }
