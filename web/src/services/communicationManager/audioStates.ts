@@ -9,6 +9,7 @@ import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
 import type { CConversationContext } from './context';
 import { isRoutedPastSoftphone } from './devices';
 import { hasAudio, isDialledAs } from './legs';
+import { showMembers, showStatuses } from './participantEvents';
 import { isShown } from './parties';
 import { softphoneOf } from './sessionRecords';
 import { findMissingSession, findSession, hasSession, linkBothWays, SIP_NOT_YET_DEFINED } from './sipLink';
@@ -228,40 +229,22 @@ function followAnswer(context: CConversationContext, from: AudioState, device: s
   context.sipCallIdLinkageAlreadySent = false;
 }
 
-/** Tells the host of those whom it doesn't know there, and how everybody takes part. */
-function showMembers(context: CConversationContext): void {
-  for (const participant of membersOf(context)) showMember(context, participant);
-  showStatuses(context);
-}
-
-function showMember(context: CConversationContext, participant: CParticipant): void {
-  if (!isShown(context, participant)) context.manager.sendOnAddParticipantIntoCommunication(context.id, participant);
-}
-
-function showStatuses(context: CConversationContext): void {
-  const call = context.conversation?.call;
-  if (call) context.checkParticipantsStatusChange(call, call.legs);
-}
-
-/** Somebody may be in the conversation under two ids, such as his user id and his number. */
-function membersOf({ id, manager, conversation }: CConversationContext): CParticipant[] {
-  const members = Object.values(conversation?.members.users ?? {});
-  return [...new Set(members.flatMap(({ userid }) => manager.getUserCompleteInfo(userid, id) ?? []))];
-}
-
 /** The host hears of a call when somebody talks already. */
 function showRunningCall(context: CConversationContext): void {
-  const { id, manager } = context;
+  const { id, manager, conversation } = context;
   const { me } = manager;
-  if (!context.conversation) {
+  if (!conversation) {
     logger.warn(manager.logCategory, `The conversation ${id} has ended before its call was shown`);
     return;
   }
-  const members = membersOf(context);
-  const other = members.find((participant) => !me.owns(participant));
-  for (const participant of members) {
+  // Somebody may be there under two ids, such as his user id and his number.
+  const participants = new Set(
+    Object.values(conversation.members.users).flatMap(({ userid }) => manager.getUserCompleteInfo(userid, id) ?? []),
+  );
+  const other = [...participants].find((participant) => !me.owns(participant));
+  for (const participant of participants) {
     if (participant === other) manager.send_onComMg_callMediaOpened(other, id, 'Conversation');
-    else showMember(context, participant);
+    else if (!isShown(context, participant)) manager.sendOnAddParticipantIntoCommunication(id, participant);
   }
   if (!other) manager.send_onComMg_callMediaOpened(me.local.participant, id, 'Conversation');
   showStatuses(context);

@@ -46,7 +46,8 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
     }
     const leg = waiting.conversation?.call.getMyId('audio');
     if (!leg) {
-      logger.warn(this.logCategory, `${waiting.id} rings for the user, and he has no audio leg there`);
+      const text = 'audioFsm is IncomingRingInProgress but there is no leg audio for local user, callId= ';
+      logger.warn(this.logCategory, `${text}${waiting.id} !`);
       return;
     }
     cellular.callId = waiting.id;

@@ -1,3 +1,4 @@
+import { currentCall } from '../../infrastructure/calls';
 import { logger } from '../../infrastructure/logging';
 import type { CConversationContext } from './context';
 
@@ -5,10 +6,11 @@ import type { CConversationContext } from './context';
 const DROPPING = 800;
 
 /** Has the server drop the user's hidden leg. False when he has none. */
-export function dropHiddenLeg({ conversation, id, manager }: CConversationContext): boolean {
+export function dropHiddenLeg({ conversation, manager }: CConversationContext): boolean {
   const leg = conversation?.call.getMyId('hidden');
   if (!leg) return false;
-  logger.info(manager.logCategory, `The hidden leg ${leg.id} of ${id} is dropped`);
+  const text = 'ask QAD to drop a hidden leg that disturbs QOR way of running, legId=';
+  logger.info(manager.logCategory, `CommunicationMgr::${currentCall()?.name}() : ${text}${leg.id}`);
   conversation?.call.modifyLeg('drop', [leg.id]);
   return true;
 }

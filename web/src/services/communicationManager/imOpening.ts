@@ -65,7 +65,7 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
   /** The server doesn't repeat what it has told already. */
   #show(context: CConversationContext, conversation: CConversation): void {
     const { manager } = context;
-    showMembers(context, conversation);
+    showMembers(context);
     if (!manager.me.owns({ userid: conversation.call.owner })) return;
     showDocuments(manager, conversation);
     showRunning(context);

@@ -82,17 +82,15 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
   }
 
   /** The user comes into his conference. When he had left it, the host has closed it, and hears of everything anew. */
-  #welcomeBack(context: CConversationContext, conversation: CConversation): void {
+  #welcomeBack(context: CConversationContext, { call, documents }: CConversation): void {
     const { manager } = this;
-    const { id } = context;
-    const { call, documents } = conversation;
     if (!context.ownerHasLeftItsConf) {
       if (call.bix_conference && manager.me.owns({ userid: call.owner })) documents.refresh();
       return;
     }
-    showMembers(context, conversation, ({ userid }) => !manager.me.is(userid));
+    showMembers(context, ({ userid }) => !manager.me.is(userid));
     documents.refresh();
-    manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(id);
+    manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(context.id);
     context.ownerHasLeftItsConf = false;
   }
 }
@@ -100,14 +98,19 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
 /** Tells the host of the members whom it doesn't know yet, and how everybody takes part. */
 export function showMembers(
   context: CConversationContext,
-  { id, call, members }: CConversation,
   isMeant: (participant: CParticipant) => boolean = () => true,
 ): void {
-  const { manager } = context;
-  for (const { userid } of Object.values(members.users)) {
+  const { id, manager, conversation } = context;
+  for (const { userid } of Object.values(conversation?.members.users ?? {})) {
     const participant = manager.getUserCompleteInfo(userid, id);
     if (!participant || !isMeant(participant) || isShown(context, participant)) continue;
     manager.sendOnAddParticipantIntoCommunication(id, participant);
   }
-  context.checkParticipantsStatusChange(call, call.legs);
+  showStatuses(context);
+}
+
+/** Tells the host how everybody takes part, unless the conversation has ended. */
+export function showStatuses(context: CConversationContext): void {
+  const call = context.conversation?.call;
+  if (call) context.checkParticipantsStatusChange(call, call.legs);
 }

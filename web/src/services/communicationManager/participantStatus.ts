@@ -3,6 +3,7 @@ import { listener } from '../../infrastructure/operation';
 import type { Party } from '../participantManager/identity';
 import { userIdKey } from '../participantManager/keys';
 import type { CConversationContext } from './context';
+import { showStatuses } from './participantEvents';
 import { takeAddress } from './parties';
 import { takePicture } from './pictures';
 import type { CLocalSIPConversationContext } from './records';
@@ -93,8 +94,7 @@ function addStatusOnceKnown(context: CConversationContext, phoneNumber: string):
     participantManager.unsubscribe(event, id);
     context.addNewParticipantStatus(participant);
     // He may have been in the call for a while.
-    const call = context.conversation?.call;
-    if (call) context.checkParticipantsStatusChange(call, call.legs);
+    showStatuses(context);
   };
   const id = participantManager.subscribe(context, event, listener(context, event, take, { report: 'event' }));
 }
