@@ -54,10 +54,7 @@ export function endVideoDevice(manager: CCommunicationManager): void {
   const isUsed = contexts.some((context) => context.joinConfWithVideoCapabilityForPyxUser);
   if (isUsed || manager.isNomadic_sipModeCurrentlyUsed()) return;
   stopSoftphone(manager);
-  if (!manager.isQUIBEL_ModeCurrentlyUsed()) return;
-  manager.library.zukProtocol.getDeviceManagementUrl((urls) =>
-    softphoneOf(manager)?.getDeviveNumberAndRetreiveDeviceManagement(urls),
-  );
+  if (manager.isQUIBEL_ModeCurrentlyUsed()) softphoneOf(manager)?.fetchOwnConfiguration();
 }
 
 /** The same after a conference. */

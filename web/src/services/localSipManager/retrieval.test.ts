@@ -127,7 +127,7 @@ test('the stored copy serves also where nobody can tell the addresses', async ()
   expect(told()).toContain(LOADED);
 });
 
-test('a download that nobody waits for any more changes nothing', async () => {
+test('a configuration that nobody waits for any more changes nothing', async () => {
   const { manager, told, root } = await start();
   told();
   const urls = { privateUrl: `https://${PRIVATE}/DM` };
@@ -143,6 +143,11 @@ test('a download that nobody waits for any more changes nothing', async () => {
     // The last one's own file is missing, and the stored copy serves.
     expect(told()).toEqual(manager.localDeviceNumber ? [LOADED] : []);
   }
+  // Nor is one asked for when the server tells late where it lies.
+  manager.retreiveDeviceManagementForSipDevice('6000');
+  manager.stopLocalStackSip();
+  await seconds(1);
+  expect([told(), manager.localDeviceNumber]).toEqual([[], '']);
   manager.retreiveDeviceManagement(urls, '6000');
   root.connectManager.logout();
   await seconds(1);

@@ -76,12 +76,22 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
       ? pyxSoftphone(localParticipant)
       : devices.some((device) => device.type === 'SOFTPHONE' && device.subType === type?.name);
     if (!hasSoftphone || !type || this.#traits.withoutConfigurationFile) return;
-    this.manager.library.zukProtocol.getDeviceManagementUrl((urls) =>
-      this.manager.getDeviveNumberAndRetreiveDeviceManagement(urls),
-    );
+    this.fetchOwnConfiguration();
   }
 
-  /** Fetches the configuration of the user's usual softphone, from where the server says that it is. */
+  /** Fetches the configuration of the user's usual softphone. */
+  fetchOwnConfiguration(): void {
+    this.#locate((urls) => this.manager.getDeviveNumberAndRetreiveDeviceManagement(urls));
+  }
+
+  /** Asks where the configurations lie. Nobody waits for it once the softphone stops, or takes another configuration. */
+  #locate(step: (urls?: Addresses) => void): void {
+    const { fetch, library } = this.manager;
+    fetch.begin();
+    library.zukProtocol.getDeviceManagementUrl(fetch.whileCurrent(step));
+  }
+
+  /** The same, once the server has said where it lies. */
   @operation({ names: ['urls'], report: 'record' })
   getDeviveNumberAndRetreiveDeviceManagement(urls?: Addresses): void {
     const { localParticipant } = this.manager.root.participantManager;
@@ -93,9 +103,7 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
   /** The same for a device that somebody else has chosen. */
   @operation({ names: ['deviceNumber'], report: 'record' })
   retreiveDeviceManagementForSipDevice(deviceNumber: string): void {
-    this.manager.library.zukProtocol.getDeviceManagementUrl((urls) =>
-      this.manager.retreiveDeviceManagement(urls, deviceNumber),
-    );
+    this.#locate((urls) => this.manager.retreiveDeviceManagement(urls, deviceNumber));
   }
 
   @operation({ names: ['urls', 'deviceNumber'] })
