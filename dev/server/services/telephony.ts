@@ -101,10 +101,8 @@ export function serveTelephony(services: WebServices, calls = STILL_CALL, states
       return states.set(login, id, state) ? {} : new Refusal('ERROR_UNKNOWN_DEVICE', `${login} has no device ${id}`);
     });
   }
-  services.soap('ZukTelephony', 'getDevicesState', ({ body }) =>
-    people
-      .get(text('loginName')(body))
-      ?.devices.map(({ id, state = 'IN_SERVICE' }) => el('deviceState', { deviceId: id, state })),
+  services.soap('ZukTelephony', 'getDevicesState', ({ login }) =>
+    people.get(login)?.devices.map(({ id, state = 'IN_SERVICE' }) => el('deviceState', { deviceId: id, state })),
   );
   services.rest('GET', '/1.0/telephony/incomingCallbacks', { callbacks: [{ callbackId: 'cb1' }] });
 }

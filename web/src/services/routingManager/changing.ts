@@ -124,6 +124,7 @@ export class Changing extends ManagerPart<CRoutingManager> {
       return;
     }
     const isNew =
+      this.#known.coming.size > 0 ||
       this.#known.compareCurrentPresentationRoute(presentationRoute, pDualRing) ||
       this.#known.compareCurrentForwardRoute(forwardRoute);
     const { localParticipant } = manager.root.participantManager;
@@ -190,11 +191,12 @@ export class Changing extends ManagerPart<CRoutingManager> {
     const { manager } = this;
     const known = this.#known;
     const { presentationRoute, forwardRoute, currentDeviceId } = routes;
-    if (presentationRoute) known.comingRoute = presentationRoute;
-    const end = () => {
-      if (known.comingRoute === presentationRoute) known.comingRoute = undefined;
+    known.coming.set(requestId, presentationRoute);
+    const end = () => void known.coming.delete(requestId);
+    const failed = (error?: ServiceError) => {
+      manager.stopIdleMiniUA(requestId);
+      manager.announce('onRoutingMgr_SetRoutesError', [requestId, error]);
     };
-    const failed = (error?: ServiceError) => manager.announce('onRoutingMgr_SetRoutesError', [requestId, error]);
     const notDialable = (error?: ServiceError) => {
       end();
       failed(error);
@@ -203,10 +205,15 @@ export class Changing extends ManagerPart<CRoutingManager> {
     manager.makeDialable(presentationRoute, forwardRoute, notDialable, () => {
       logRoute('setRoutes', routes);
       const answered = continued(manager, (error?: ServiceError) => {
+        if (!error) {
+          // The new state comes now, if the line lasts.
+          manager.later(STATE_DELAY, 'setRoutes', end);
+          manager.announce('onRoutingMgr_SetRoutesSuccess', [requestId]);
+          return;
+        }
         end();
-        const tell = () => error && manager.reportService(error, { ...routingRequest(), failed });
-        if (!error) manager.announce('onRoutingMgr_SetRoutesSuccess', [requestId]);
-        else if (step) step.refused(routes, tell);
+        const tell = () => manager.reportService(error, { ...routingRequest(), failed });
+        if (step) step.refused(routes, tell);
         else tell();
       });
       const isNomadic =

@@ -1,6 +1,7 @@
 import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
+import type { Route } from '../../infrastructure/records/routing';
 import { CCOMMONError, CTimeOutError } from '../errorsHandler';
 import type { ErrorLabel } from '../labels';
 import { VIDEO_DEVICE } from '../localSipManager/devices';
@@ -140,13 +141,14 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
   #stopped(requestId = ''): void {
     this.#miniUserAgent = 'STOPPED';
     const { manager } = this;
-    const wasAsked = requestId.startsWith(STOP) || requestId.startsWith(TIMEOUT);
-    if (wasAsked || !manager.root.participantManager.localParticipant.isPyxDesksharingUser()) return;
-    const [waiting] = manager.pendingApiRequests.all(PREPARATION);
+    const isOver = requestId.startsWith(TIMEOUT);
+    if (isOver || !manager.root.participantManager.localParticipant.isPyxDesksharingUser()) return;
+    const [waiting] = requestId.startsWith(STOP) ? [] : manager.pendingApiRequests.all(PREPARATION);
     if (waiting) {
       this.#giveUp(waiting);
       return;
     }
+    // It is missed also where it was to stop, and the server then refuses to have the calls ring at the desk.
     const restart = guard(manager, 'setRoutes', () => this.#restart(), { report: 'event' });
     setTimeout(manager.library.user.whileCurrent(restart), RESTART_DELAY);
   }
@@ -177,21 +179,37 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
   }
 
   /** Stops what neither the routes in force nor the coming ones need. */
-  stopSipAndMiniUAForNonNomadic(requestId = ''): void {
-    const { manager } = this;
-    const { root, pendingApiRequests } = manager;
-    const { currentState, comingRoute, personalComputerMode } = this.#known;
-    const waiting = pendingApiRequests.all(PREPARATION).map(({ apiParams }) => apiParams.presentationRoute);
-    const routes = [currentState.presentationRoute, comingRoute, ...waiting];
-    const isNomadic = personalComputerMode === 'NOMADIC_SIP';
-    const isToComputer = manager.isMovingToComputer() || routes.some(presentationRouteOnPersonalComputer);
-    const needsComputer = isNomadic && isToComputer;
-    const softphone = root.startedManager('localSipManager');
+  stopSipAndMiniUAForNonNomadic(requestId?: string): void {
+    const softphone = this.manager.root.startedManager('localSipManager');
     // A conference may show its video there, wherever the calls ring.
     const isForVideo = softphone?.localDeviceNumber.includes(VIDEO_DEVICE);
-    if (isNomadic && !needsComputer && !isForVideo) softphone?.stopLocalStackSip();
-    const isUsed = needsComputer || routes.some(isPresentationRouteOnNomadicGsm);
-    if (!isUsed && root.participantManager.localParticipant.isPyxDesksharingUser()) this.stopMiniUA(requestId);
+    if (this.#isNomadicSip && !this.#needsComputer && !isForVideo) softphone?.stopLocalStackSip();
+    this.stopIdleMiniUA(requestId);
+  }
+
+  /** Stops the mini user agent alone, where nothing needs it: it may have started for a change that has failed. */
+  stopIdleMiniUA(requestId = ''): void {
+    const isUsed = this.#needsComputer || this.#routes.some(isPresentationRouteOnNomadicGsm);
+    const { localParticipant } = this.manager.root.participantManager;
+    if (!isUsed && localParticipant.isPyxDesksharingUser()) this.stopMiniUA(requestId);
+  }
+
+  get #isNomadicSip(): boolean {
+    return this.#known.personalComputerMode === 'NOMADIC_SIP';
+  }
+
+  get #needsComputer(): boolean {
+    const isToComputer = this.manager.isMovingToComputer() || this.#routes.some(presentationRouteOnPersonalComputer);
+    return this.#isNomadicSip && isToComputer;
+  }
+
+  /** The route in force, the coming ones, and those that wait. */
+  get #routes(): (Route | undefined)[] {
+    const { currentState, coming } = this.#known;
+    const waiting = this.manager.pendingApiRequests
+      .all(PREPARATION)
+      .map(({ apiParams }) => apiParams.presentationRoute);
+    return [currentState.presentationRoute, ...coming.values(), ...waiting];
   }
 
   /** Nobody needs the mini user agent any more. */

@@ -5,8 +5,8 @@ import { firstOf, isSelected } from './routes';
 export class KnownRouting {
   /** Where his calls ring and go on to now. */
   currentState: { presentationRoute?: Route; forwardRoute?: Route; currentDeviceId?: string } = {};
-  /** Where he has asked that they ring, until the server has answered. */
-  comingRoute: Route | undefined = undefined;
+  /** The changes that he has asked for, by request id, until the server has told their state: where his calls are to ring. */
+  coming = new Map<string, Route | undefined>();
   /** The profiles that he can apply, as the host knows them. */
   runningProfiles: ProfileSummary[] = [];
   /** What the server makes of his computer: "SIP", or "NOMADIC_SIP" for a phone that his calls can be moved to. */

@@ -85,6 +85,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     const register = continued(manager, (number?: string, error?: ServiceError) => {
       if (error) {
         this.#end();
+        manager.stopIdleMiniUA(requestId);
         manager.reportService(error, routingRequest('sipNomadicNumber'));
       } else if (number) {
         softphone.retreiveDeviceManagementForSipDevice(number);
@@ -102,7 +103,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
 
   /** The user's calls are to ring elsewhere before they have come to the computer. */
   abandonNomadicMode(): void {
-    if (this.#activation) this.#fail();
+    if (this.#activation) this.#abandon(this.#activation);
   }
 
   /** The server has told a new state. */
@@ -154,6 +155,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     } catch (error) {
       stop();
       this.#end();
+      manager.stopIdleMiniUA(requestId);
       throw error;
     }
   }
@@ -189,7 +191,13 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
   }
 
   #fail(activation = this.#activation): void {
-    if (activation) this.#report(activation);
+    if (!activation) return;
+    this.#abandon(activation);
+    this.manager.stopIdleMiniUA(activation.requestId);
+  }
+
+  #abandon(activation: Activation): void {
+    this.#report(activation);
     this.#end();
     this.#stopSoftphone();
   }

@@ -41,6 +41,9 @@ test('a PYX user chooses which of his phones ring together and which one calls',
   const noMobile = ['ErrorOccurred r5 MISSING_PRESENTATION_ROUTE_MOBILE'];
   expect(await told(set(['OFFICE'], 'r5', undefined, true))).toEqual(noMobile);
   expect(await told(set(['PC'], 'r6'))).toEqual(['ErrorOccurred r6 ERROR_GOING_TO_NOMADIC_MODE']);
+  // He thinks better of it before the server has answered.
+  set(['HOME'], 'r7')();
+  expect((await told(set(['OFFICE'], 'r8'))).at(-1)).toBe('StateChanged r8 OFFICE');
 });
 
 test('a PYX user has profiles for the numbers that he has set himself, and one for each place', async () => {

@@ -43,8 +43,9 @@ export class PyxAdaptation extends ManagerPart<CRoutingManager> {
 
   /** Takes the state over, and turns the record into what the host is told. */
   @operation('routingState', 'requestId')
-  updateRoutingStateForPYX(state: Partial<RoutingState>, _requestId?: string): void {
+  updateRoutingStateForPYX(state: Partial<RoutingState>, requestId = ''): void {
     const known = this.#known;
+    known.coming.delete(requestId);
     const [presentationRoute, forwardRoute] = [state.presentationRoute?.[0], state.forwardRoute?.[0]];
     known.currentState = { presentationRoute, forwardRoute, currentDeviceId: state.currentDeviceId };
     this.#logMode(presentationRoute);
