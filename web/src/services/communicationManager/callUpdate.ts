@@ -4,8 +4,8 @@ import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { guard } from '../../infrastructure/operation';
 import type { CConversationContext } from './context';
+import { takePicture } from './host/pictures';
 import { audioLegs } from './legs';
-import { takePicture } from './pictures';
 
 /** The server tells what has changed in a call: its own members, and the legs, dropped ones included. */
 export function updateCommunication(context: CConversationContext, call: CCall, legs: readonly CCallLeg[]): void {

@@ -6,23 +6,23 @@ import { type Failure, guard, listener, operation } from '../../infrastructure/o
 import type { Party } from '../participantManager/identity';
 import type { PresentationInfo } from '../presentationManager';
 import type { CCommunicationManager } from '.';
-import { type AudioState, audioMachine, type EntryAction } from './audioMachine';
-import { AUDIO_STATES, type Entered } from './audioStates';
-import { AUDIO_UPDATES } from './audioUpdates';
+import { type AudioState, audioMachine, type EntryAction } from './audio/audioMachine';
+import { AUDIO_STATES, type Entered } from './audio/audioStates';
+import { AUDIO_UPDATES } from './audio/audioUpdates';
 import { callFailed, messageFailed } from './callErrors';
 import { updateCommunication, updateRecording } from './callUpdate';
-import { Capabilities } from './capabilities';
-import { evaluateCapabilities, evaluateIMEscalation } from './dynamicCapabilities';
 import { type CallState, eventLine, type InvitationCapabilities, type MediasStatus, type OpenMedia } from './events';
-import { takeMessage, tellTyping } from './messages';
+import { Capabilities } from './host/capabilities';
+import { evaluateCapabilities, evaluateIMEscalation } from './host/dynamicCapabilities';
 import {
   addStatus,
   type ParticipantStatus,
   type StatusInformation,
   serializeStatus,
   updateStatuses,
-} from './participantStatus';
-import { carriedByPhone } from './sipLink';
+} from './host/participantStatus';
+import { takeMessage, tellTyping } from './messages/messages';
+import { carriedByPhone } from './softphone/sipLink';
 
 /** What the host has been told of a communication, beyond its media. */
 export interface CommunicationInformations {

@@ -13,7 +13,7 @@ import { isSameParty } from '../participantManager/identity';
 import type { CCommunicationManager } from '.';
 import { CConversationContext } from './context';
 import { isSameId } from './me';
-import { bringIn } from './sending';
+import { bringIn } from './messages/sending';
 
 /** Follows each conversation of the server, from its first sign to its end. */
 export class Conversations extends ManagerPart<CCommunicationManager> {

@@ -5,8 +5,8 @@ import { maskData } from '../../infrastructure/secrets';
 import type { ErrorPayload } from '../errorsHandler';
 import type { MeetingDocumentJson } from '../meetingDocument';
 import type { ParticipantJson } from '../participantManager';
-import type { CapabilityFlag } from './capabilities';
-import type { StatusInformation } from './participantStatus';
+import type { CapabilityFlag } from './host/capabilities';
+import type { StatusInformation } from './host/participantStatus';
 
 /** How the user's audio stands, as the host knows it. */
 export type CallState = 'Idle' | 'Dialing' | 'DialingDone' | 'Calling' | 'Conversation' | 'Hold';

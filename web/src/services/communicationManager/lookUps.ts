@@ -11,7 +11,7 @@ import { CallError } from './callErrors';
 import type { CConversationContext } from './context';
 import { isSameId } from './me';
 import type { CLocalSIPConversationContext } from './records';
-import { SIP_NOT_YET_DEFINED } from './sipLink';
+import { SIP_NOT_YET_DEFINED } from './softphone/sipLink';
 
 type Manager = CCommunicationManager;
 

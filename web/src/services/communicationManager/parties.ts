@@ -4,9 +4,9 @@ import { logger } from '../../infrastructure/logging';
 import type { CParticipant, ParticipantInfo } from '../participantManager';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
+import type { ParticipantStatus } from './host/participantStatus';
 import { audioLegs, isAnonymous, isService } from './legs';
 import { isSameId } from './me';
-import type { ParticipantStatus } from './participantStatus';
 
 /* The participants of a conversation, and what the session server says of them there. */
 

@@ -5,9 +5,9 @@ import { Undertaking } from '../../infrastructure/undertaking';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
-import { lacksMessages, tellHistory } from './messages';
+import { lacksMessages, tellHistory } from './messages/messages';
 import { pretendLegDropped } from './pretendedMessages';
-import { showEnd } from './releasing';
+import { showEnd } from './requests/releasing';
 
 const NEEDED = ['meetingManager', 'historyManager', 'nativeInterface', 'localSipManager'];
 /** Milliseconds until the exchange is asked again that couldn't say which calls live. */

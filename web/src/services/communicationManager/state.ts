@@ -6,8 +6,8 @@ import type { CQOR } from '../qor';
 import type { CConversationContext } from './context';
 import { type CallbackWish, EVENTS, eventLine } from './events';
 import { Me } from './me';
+import type { PendingMessage } from './messages/sending';
 import type { CGSMConversationContext, CLocalSIPConversationContext } from './records';
-import type { PendingMessage } from './sending';
 
 type Events = typeof EVENTS;
 

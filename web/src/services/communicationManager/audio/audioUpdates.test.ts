@@ -1,0 +1,98 @@
+import { expect, test, vi } from 'vitest';
+import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import type { CCommunicationManager } from '..';
+import type { AudioState } from './audioMachine';
+
+const AL = 'al@example.com';
+const BO = 'bo@example.com';
+
+/** A user who has conversations, each with his audio in some state, and what the server tells of them. */
+async function start() {
+  const { root, company } = await startSignedIn('communicationManager');
+  const manager = root.communicationManager as CCommunicationManager;
+  const begin = (id: string, state: AudioState, before: AudioState = 'Idle') => {
+    manager.library.conversations.add(id);
+    const context = manager.getConversationContext(id);
+    if (!context) throw new Error('There is no context');
+    context.audioFsm.current = state;
+    context.audioFsmPreviousState = before;
+    const push: typeof company.session.push = (name, ...args) => company.session.pushTo('al', name, ...args);
+    const update = async (call: string, userid: string, pairs: readonly string[]) => {
+      push('UpdateCall', id, call);
+      push('UpdateCallLeg', id, `p-${userid}`, userid, 'audio', `userid=${userid}`, ...pairs);
+      push('UpdateCallEnd', id);
+      await seconds(0.1);
+      return context.audioFsm.current;
+    };
+    return { context, update };
+  };
+  return { manager, company, begin };
+}
+
+const RINGS = ['statuscode=2', 'statustype=pending'];
+const READY = [...RINGS, 'wuz_capabilities=drop'];
+const TALKS = ['statuscode=203', 'statustype=answered', 'wuz_capabilities=drop'];
+const GONE = ['statuscode=4', 'statustype=dropped'];
+
+const UPDATES: [AudioState, call: string, user: string, leg: string[], next: AudioState, before?: AudioState][] = [
+  ['Idle', 'jeb.callData.state=RINGING_INCOMING', AL, READY, 'IncomingRingInProgress'],
+  ['Idle', 'jeb.callData.state=DIALING', AL, READY, 'ServiceInitiated'],
+  ['Idle', 'jeb.callData.state=RINGING_INCOMING', AL, RINGS, 'Idle'],
+  ['Idle', 'jeb.callData.state=ACTIVE', AL, TALKS, 'Conversation'],
+  ['Idle', 'jeb.callData.state=ACTIVE', AL, [...TALKS, 'statustype=dropped'], 'Idle'],
+  ['WaitMakeCallRinging', '', AL, RINGS, 'WaitOutgoingRing'],
+  ['WaitMakeCallRinging', '', AL, TALKS, 'Conversation'],
+  ['WaitMakeCallRinging', '', BO, TALKS, 'WaitMakeCallRinging'],
+  ['WaitOutgoingRing', '', BO, RINGS, 'WaitOutgoingRing'],
+  ['WaitOutgoingRing', '', BO, READY, 'OutGoingRinging'],
+  ['WaitOutgoingRing', 'jeb.callData.state=RINGING_OUTGOING', AL, RINGS, 'OutGoingRinging'],
+  ['WaitOutgoingRing', '', AL, TALKS, 'Conversation'],
+  ['OutGoingRinging', '', AL, TALKS, 'Conversation', 'WaitOutgoingRing'],
+  ['OutGoingRinging', '', AL, TALKS, 'OutGoingRinging', 'OnHold'],
+  ['OutGoingRinging', '', AL, [...TALKS, 'jeb.state=ACTIVE'], 'Conversation', 'OnHold'],
+  ['SipRinging', '', AL, TALKS, 'SipRinging'],
+  ['IncomingRingInProgress', 'jeb.callData.state=ACTIVE', AL, [...TALKS, `creator=${AL}`], 'Conversation'],
+  ['IncomingRing', 'jeb.callData.state=ACTIVE', AL, TALKS, 'Conversation'],
+  ['ServiceInitiated', 'jeb.callData.state=DIALING', BO, RINGS, 'WaitOutgoingRing'],
+  ['ServiceInitiated', 'jeb.callData.state=DIALING', AL, TALKS, 'Conversation'],
+  ['Conversation', '', AL, [...TALKS, 'jeb.state=HELD'], 'OnHold'],
+  ['OnHold', '', AL, [...TALKS, 'jeb.state=ACTIVE'], 'Conversation'],
+  ['OnHold', 'jeb.cause=TRANSFERRED', AL, [...TALKS, 'jeb.state=RINGING_OUTGOING'], 'OutGoingRinging'],
+  ['ActiveHold', '', AL, TALKS, 'Conversation'],
+  // Whatever else is known of the call by then.
+  ['WaitMakeCallRinging', '', AL, GONE, 'Idle'],
+  ['WaitOutgoingRing', '', AL, GONE, 'Idle'],
+  ['OutGoingRinging', '', AL, GONE, 'Idle'],
+  ['IncomingRingInProgress', 'jeb.callData.state=IDLE', AL, GONE, 'Idle'],
+  ['IncomingRing', 'jeb.callData.state=DIALING', AL, GONE, 'Idle'],
+  ['ServiceInitiated', 'jeb.callData.state=IDLE', AL, GONE, 'Idle'],
+  ['Conversation', '', AL, GONE, 'Idle'],
+  ['OnHold', '', AL, GONE, 'Idle'],
+  ['ActiveHold', '', AL, GONE, 'Idle'],
+];
+
+test('the audio follows the call', async () => {
+  const { begin } = await start();
+  for (const [index, [state, call, user, leg, next, before]] of UPDATES.entries()) {
+    const { update } = begin(`c${index}`, state, before);
+    expect(await update(call, user, leg), `${state}, ${call}, ${user}: ${leg}`).toBe(next);
+  }
+});
+
+test('a call that the user has given up meanwhile is dropped as it begins', async () => {
+  const { manager, company, begin } = await start();
+  const { update } = begin('c1', 'WaitMakeCallRinging');
+  manager.markAsClosing('c1');
+  expect(await update('', AL, TALKS)).toBe('WaitMakeCallRinging');
+  expect([manager.isClosing('c1'), company.session.count('control_call')]).toEqual([false, 1]);
+  expect(await update('', AL, GONE)).toBe('Idle');
+});
+
+test('older servers tell of each device: only the one that carries the call ends it', async () => {
+  const { manager, begin } = await start();
+  const { context, update } = begin('c1', 'Conversation');
+  vi.spyOn(manager.library.zukProtocol, 'isVersionIsSuperiorOrEqualsToVersion8').mockReturnValue(false);
+  context.SIPSessionId = 'sip1';
+  expect(await update('', AL, [...GONE, 'override_phone=5999'])).toBe('Conversation');
+  expect(await update('', AL, [...GONE, `override_phone=${AL}`])).toBe('Idle');
+});

@@ -1,0 +1,275 @@
+import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
+import { logger } from '../../../infrastructure/logging';
+import type { CConversationContext } from '../context';
+import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
+import { codeOf, endsAudio, hasAudio, LegCode } from '../legs';
+import { isSameId } from '../me';
+import { softphoneOf } from '../softphone/sessionRecords';
+import { findMissingSession, findSession, hasSession, softphoneSession } from '../softphone/sipLink';
+import { stopWatchdog } from './audioEnd';
+import type { AudioState } from './audioMachine';
+import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
+
+type Update = (context: CConversationContext, call: CCall, legs: readonly CCallLeg[]) => void;
+
+/** What an update of the call means for the user's audio, by its state. "SipRinging" is left before one comes. */
+export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
+  Idle: ofItsCall((context, call, legs) => {
+    const { audioFsm } = context;
+    const isCalled = context.isLocalUserTheCaller() === false;
+    for (const leg of ownAudio(context, legs)) {
+      const code = codeOf(leg);
+      if (code === LegCode.connected) return audioFsm.ev_established();
+      if (code !== LegCode.alerting) continue;
+      if (isCalled) return beCalled(context, leg);
+      if (!leg.zuk_dynCapabilities) continue;
+      audioFsm.ev_callInitiated();
+      // Who is called may be in the same update: the user was sent on to him, or has just signed in.
+      context.generateEventForAudioFSM(call, legs);
+      return;
+    }
+  }),
+
+  WaitMakeCallRinging: ofItsCall((context, call, legs) => {
+    const { id, manager, audioFsm } = context;
+    for (const leg of ownAudio(context, legs)) {
+      if (drops(context, leg)) return;
+      const code = codeOf(leg);
+      if (code !== LegCode.alerting && code !== LegCode.connected) continue;
+      if (manager.endClosing(id)) {
+        // The leg comes back as a dropped one, and ends the audio.
+        stopWatchdog(context);
+        call.modifyLeg('drop', [leg.id]);
+        return;
+      }
+      audioFsm.ev_makeCallRinging();
+      if (code === LegCode.connected) audioFsm.ev_established();
+      return;
+    }
+  }),
+
+  WaitOutgoingRing(context, call, legs) {
+    const { manager, audioFsm, audioFsmPreviousState } = context;
+    const isAskedHere = audioFsmPreviousState === 'WaitMakeCallRinging';
+    if (isAskedHere && answerOnMainDevice(context)) return;
+    if (call['jeb.callData.state'] === 'RINGING_OUTGOING' && call.getMyId('audio')) return audioFsm.ev_outgoingRing();
+    if (isAboutAnother(context, call)) return;
+    for (const leg of legs.filter(({ type }) => type === 'audio')) {
+      const code = codeOf(leg);
+      if (!manager.me.owns(leg)) {
+        const rings = code === LegCode.alerting || code === LegCode.inProgress;
+        if (rings && leg.wuz_capabilities) return audioFsm.ev_outgoingRing();
+      } else if (code === LegCode.connected) return audioFsm.ev_established();
+      else if (drops(context, leg)) return;
+    }
+    const sipSessionId = findSession(context);
+    if (!sipSessionId) return;
+    const hidden = isAskedHere && call.bix_conference ? ringingBehind(context) : undefined;
+    if (hidden) {
+      softphoneOf(manager)?.AcceptCall(hidden);
+      tellCalling(context);
+    }
+    meetSession(context, sipSessionId);
+  },
+
+  OutGoingRinging: ofItsCall((context, _call, legs) => {
+    const { audioFsm, audioFsmPreviousState } = context;
+    for (const leg of ownAudio(context, legs)) {
+      // A held call that is transferred is connected all the time.
+      const isAnswered = audioFsmPreviousState !== 'OnHold' || leg['jeb.state'] === 'ACTIVE';
+      if (codeOf(leg) === LegCode.connected && leg.zuk_dynCapabilities && isAnswered) return audioFsm.ev_established();
+      if (drops(context, leg)) return;
+    }
+  }),
+
+  IncomingRingInProgress: ofItsCall((context, call, legs) => {
+    const { manager, audioFsm } = context;
+    const { me, root } = manager;
+    if (me.isPyx) {
+      if (call.getMyId('audio')?.['jeb.state'] === 'RINGING_OUTGOING') {
+        logger.warn(manager.logCategory, `The user isn't called in ${call.id} : he is the caller`);
+        return audioFsm.ev_outgoingRing();
+      }
+      findMissingSession(context);
+    }
+    const isCalled = context.isLocalUserTheCaller() === false;
+    const own = call.getMyId('audio');
+    const isTalking = call['jeb.callData.state'] === 'ACTIVE';
+    for (const leg of legs) {
+      if (drops(context, leg)) return;
+      const isConnected = leg.type === 'audio' && me.owns(leg) && codeOf(leg) === LegCode.connected;
+      // Whoever has answered the bridge of his own conference counts as its caller.
+      if (isConnected && (isCalled || isTalking)) return audioFsm.ev_offHook(call);
+      if (!isCalled) continue;
+      if (!me.owns(leg)) {
+        const isCaller = leg.type === 'audio' && !!own && isSameId(leg.userid, own.creator);
+        if (isCaller && context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived) return ring(context, own.creator);
+        continue;
+      }
+      if (own && me.isPyx && root.isApplicationWithStackSip() && hasSession(context)) return ring(context, own.creator);
+      if (!manager.isRCCActivated || !isRoutedPastSoftphone(manager)) continue;
+      if (own && hasAudio(call, own.creator)) return ring(context, own.creator);
+      context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = true;
+    }
+    if (isCalled && me.isPyx && own && hasCallerLeft(context, call, own)) ring(context, own.userid);
+  }),
+
+  IncomingRing: ofItsCall((context, call, legs) => {
+    const { id, manager, audioFsm } = context;
+    const isFollowed = context.isLocalUserTheCaller() === false || call['jeb.callData.state'] === 'ACTIVE';
+    for (const leg of ownAudio(context, legs)) {
+      if (drops(context, leg)) return;
+      if (!isFollowed) continue;
+      if (codeOf(leg) === LegCode.connected) return audioFsm.ev_offHook(call);
+      if (!manager.isRCCActivated) continue;
+      if (manager.isNomadic_sipModeCurrentlyUsed(id) || manager.isQUIBEL_ModeCurrentlyUsed(id)) {
+        findMissingSession(context);
+      }
+      manager.openCallToastNotification(id, leg.creator);
+    }
+  }),
+
+  ServiceInitiated: ofItsCall((context, _call, legs) => {
+    const { id, manager, audioFsm } = context;
+    const isCaller = context.isLocalUserTheCaller() === true;
+    for (const leg of legs) {
+      if (drops(context, leg)) return;
+      if (!isCaller) continue;
+      const code = leg.type === 'audio' ? codeOf(leg) : undefined;
+      if (!manager.me.owns(leg)) {
+        if (code === LegCode.alerting || code === LegCode.connected) return audioFsm.ev_originated(leg.userid);
+      } else if (code === LegCode.connected) return audioFsm.ev_established();
+      else if (manager.isQUIBEL_ModeCurrentlyUsed(id) && findMissingSession(context)) {
+        manager.send_onComMg_sipCallIdLinkage(id);
+      }
+    }
+  }),
+
+  Conversation: ofItsCall((context, call, legs) => {
+    for (const leg of ownAudio(context, legs)) {
+      if (drops(context, leg)) return;
+      if (codeOf(leg) !== LegCode.connected) continue;
+      followDevice(context, call, leg);
+      if (leg['jeb.state'] === 'HELD') return context.audioFsm.ev_putOnHold();
+    }
+  }),
+
+  OnHold: ofItsCall((context, call, legs) => {
+    const { audioFsm } = context;
+    for (const leg of ownAudio(context, legs)) {
+      if (drops(context, leg)) return;
+      if (codeOf(leg) !== LegCode.connected) continue;
+      const state = leg['jeb.state'];
+      if (state === 'ACTIVE') audioFsm.ev_retrieve();
+      // The call was transferred, and rings at somebody else's.
+      else if (state === 'RINGING_OUTGOING' && call['jeb.cause'] === 'TRANSFERRED') audioFsm.ev_outgoingRing();
+    }
+  }),
+
+  ActiveHold(context, call, legs) {
+    const { manager, audioFsm } = context;
+    logger.warn(manager.logCategory, `Nobody holds ${call.id} in this way`);
+    if (isAboutAnother(context, call)) return;
+    const own = ownAudio(context, legs);
+    if (own.some((leg) => drops(context, leg))) return;
+    const connected = own.find((leg) => codeOf(leg) === LegCode.connected);
+    if (connected && !connected.operationAllowed('wuz_retrieve')) audioFsm.ev_makeRetrieve();
+  },
+};
+
+function ofItsCall(update: Update): Update {
+  return (context, call, legs) => {
+    if (!isAboutAnother(context, call)) update(context, call, legs);
+  };
+}
+
+function isAboutAnother({ id, manager }: CConversationContext, call: CCall): boolean {
+  if (call.id === id) return false;
+  logger.warn(manager.logCategory, "Don't receive an updateCall with the correct CallId !");
+  return true;
+}
+
+function ownAudio({ manager }: CConversationContext, legs: readonly CCallLeg[]): CCallLeg[] {
+  return legs.filter((leg) => leg.type === 'audio' && manager.me.owns(leg));
+}
+
+/** True when the user's audio has ended with the leg. */
+function drops(context: CConversationContext, leg: CCallLeg): boolean {
+  const isEnd = endsAudio(context, leg);
+  if (isEnd) context.audioFsm.ev_dropped();
+  return isEnd;
+}
+
+/** The softphone's own session that rings behind a made-up one, where the user's desk phone is his computer. */
+function ringingBehind(context: CConversationContext): string | undefined {
+  const { manager, pyxCorrelation } = context;
+  const { realSIPSessionId } = pyxCorrelation;
+  const isHidden = !softphoneSession(context) && manager.isNomadic_sipModeCurrentlyUsed();
+  return isHidden && manager.getSipContext(realSIPSessionId)?.state === 'SIP_incoming' ? realSIPSessionId : undefined;
+}
+
+// The user is called
+
+function beCalled(context: CConversationContext, { creator, zuk_dynCapabilities }: CCallLeg): void {
+  const { id, manager, audioFsm } = context;
+  const showRinging = (sipSessionId?: string) => {
+    audioFsm.ev_sip_ringing(creator, sipSessionId);
+    audioFsm.ev_incomingRing(creator);
+  };
+  const hasSipStack = context.isLocalSIPDeviceUsed();
+  const sipSessionId = findSession(context);
+  if (zuk_dynCapabilities) {
+    if (sipSessionId) showRinging(sipSessionId);
+    else if (takeCellularLine(context)) showRinging();
+    else audioFsm.ev_incomingRing(creator, hasSipStack);
+    return;
+  }
+  // The server hasn't said yet what he can do with the call. Where it rings already, he needn't wait.
+  if (!hasSipStack && ringsOnMainDevice(context)) audioFsm.ev_incomingRing(creator, false);
+  if (!sipSessionId) return;
+  const record = manager.getSipContext(sipSessionId);
+  if (record?.state !== 'SIP_incoming' && !ringingBehind(context)) return;
+  if (record?.inviteSipClosedByQAD) record.inviteSipClosedByQAD = false;
+  else manager.send_onComMg_sipCallIdLinkage(id);
+  showRinging(sipSessionId);
+}
+
+/** The phone's cellular line rings for the call, unless it carries another one or somebody speaks on it. */
+function takeCellularLine(context: CConversationContext): boolean {
+  const { manager } = context;
+  const { gsmContext } = manager;
+  const carried = manager.getConversationContext(gsmContext?.callId);
+  if (!gsmContext || gsmContext.isConnected || (carried && carried !== context)) return false;
+  gsmContext.callId = context.id;
+  context.gsmId = gsmContext.gsmId;
+  return true;
+}
+
+/** His notice waits no longer. */
+function ring(context: CConversationContext, callerId: string | undefined): void {
+  context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = false;
+  context.audioFsm.ev_sip_ringing(callerId);
+}
+
+/** His notice waits for a caller who has transferred the call meanwhile. */
+function hasCallerLeft(context: CConversationContext, call: CCall, { creator }: CCallLeg): boolean {
+  const removed = call['jeb.removedParticipantId'];
+  if (!context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived || !removed) return false;
+  const party = context.manager.root.participantManager.party(removed);
+  return call['jeb.cause'] === 'TRANSFERRED' && isSameId(party?.userid, creator);
+}
+
+// He talks
+
+/** He may have gone over to another device, or the call has come to him by another way. */
+function followDevice(context: CConversationContext, call: CCall, { device_id }: CCallLeg): void {
+  const { id, manager } = context;
+  if (findMissingSession(context)) {
+    manager.send_onComMg_sipCallIdLinkage(id);
+    context.announceMedia();
+  }
+  const tellAgain = () => manager.sendOnUpdateCommunication(id, context.MDWCallState);
+  if ((context.connectedDevice ?? '') !== (device_id ?? '')) tellAgain();
+  if (device_id && context.MDWCallState === 'Conversation') settleDevice(context, call);
+  if (call['jeb.cause'] === 'PICKED_UP' && context.cause !== 'PICKED_UP') tellAgain();
+}

@@ -1,0 +1,63 @@
+import { logger } from '../../../infrastructure/logging';
+import type { CConversationContext } from '../context';
+import { eventLine } from '../events';
+
+/*
+ * While the computer takes a PYX user's calls (`computerModes.ts`), the host may have been shown the softphone's session as
+ * a communication of its own before the server call came. It is to show one. No phone's user ever comes here.
+ */
+
+/** The call is on another device than the user's desk phone: the computer has no part in it any more. */
+export function leaveComputer(context: CConversationContext, device: string | undefined): void {
+  const { manager } = context;
+  if (!device || device === manager.me.local.mainDevice || !manager.isNomadic_sipModeCurrentlyUsed()) return;
+  context.pyxCorrelation.realSIPSessionId = undefined;
+  context.SIPSessionId = undefined;
+  context.sipCallIdLinkageAlreadySent = false;
+}
+
+/** Takes back what the host shows of the session, before it hears that the server call has it. */
+export function showOneSession(context: CConversationContext): void {
+  const { id, manager } = context;
+  if (manager.isNomadic_sipModeCurrentlyUsed(id)) hidePhysicalSession(context);
+  if (manager.isQUIBEL_ModeCurrentlyUsed(id)) endSessionOfItsOwn(context);
+}
+
+/** The server call has a made-up session, and the softphone's own stays behind it. */
+function hidePhysicalSession(context: CConversationContext): void {
+  const { id, manager, SIPSessionId } = context;
+  const { realSIPSessionId: sipSessionId } = context.pyxCorrelation;
+  const record = manager.getSipContext(sipSessionId);
+  if (!sipSessionId || !record || sipSessionId === SIPSessionId || record.physicalSessionHiddenToUI) return;
+  record.physicalSessionHiddenToUI = true;
+  if (record.state !== 'SIP_incoming') {
+    manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, sipSessionId);
+    return;
+  }
+  closeBothNotices(context, sipSessionId, 'nomadic SIP with Tandem');
+  const info = { callId: id, sipSessionId };
+  const line = () => eventLine('onComMg_sipCallIdLinkage (avoiding toast blinkage)', info);
+  manager.announce('onComMg_sipCallIdLinkage', [info], line);
+}
+
+function endSessionOfItsOwn(context: CConversationContext): void {
+  const { manager, SIPSessionId: sipSessionId = '' } = context;
+  const record = manager.getSipContext(sipSessionId);
+  if (!record) return;
+  if (record.state === 'SIP_incoming' && closeBothNotices(context, sipSessionId, 'QUIBEL')) return;
+  if (!record.SipOnlyMode) return;
+  manager.announce('onComMg_closeCommunication', [{ nbParticipantsLess: 0, sipSessionId }]);
+  record.SipOnlyMode = false;
+}
+
+/** Makes way for one notice in the right place. False when none of the server call's is shown that he can answer. */
+function closeBothNotices(context: CConversationContext, sipSessionId: string, mode: string): boolean {
+  const { id, manager, previousCapabilitiesIntoMediaInvitation: shown } = context;
+  if (!shown.ableToAnswer) return false;
+  const text = `Manage case of ${mode} : Toast management in order to display only one toast in the correct location!`;
+  logger.info(manager.logCategory, `CommunicationMgr::send_onComMg_sipCallIdLinkage() : ${text}`);
+  manager.closeCallToastNotification(id);
+  manager.closeCallToastNotification('', sipSessionId);
+  shown.ableToAnswer = undefined;
+  return true;
+}

@@ -1,0 +1,24 @@
+import { currentCall } from '../../../infrastructure/calls';
+import { logger } from '../../../infrastructure/logging';
+import type { CConversationContext } from '../context';
+
+/** Milliseconds until the server has dropped a leg. */
+const DROPPING = 800;
+
+/** Has the server drop the user's hidden leg. False when he has none. */
+export function dropHiddenLeg({ conversation, manager }: CConversationContext): boolean {
+  const leg = conversation?.call.getMyId('hidden');
+  if (!leg) return false;
+  const text = 'ask QAD to drop a hidden leg that disturbs QOR way of running, legId=';
+  logger.info(manager.logCategory, `CommunicationMgr::${currentCall()?.name}() : ${text}${leg.id}`);
+  conversation?.call.modifyLeg('drop', [leg.id]);
+  return true;
+}
+
+/** A hidden leg keeps the user out of the messages: it goes, and he comes back into them. False when he has none. */
+export function replaceHiddenLeg(context: CConversationContext): boolean {
+  const { id, manager } = context;
+  if (!dropHiddenLeg(context)) return false;
+  manager.later(DROPPING, 'joinIMSession', () => void manager.joinIMSession(id));
+  return true;
+}

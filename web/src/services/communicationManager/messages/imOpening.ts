@@ -1,0 +1,94 @@
+import { CUser } from '../../../infrastructure/contacts';
+import type { CConversation } from '../../../infrastructure/conversation';
+import { logger } from '../../../infrastructure/logging';
+import { operation } from '../../../infrastructure/operation';
+import { ManagerPart } from '../../managerParts';
+import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import { showMembers } from '../host/participantEvents';
+import { showRunning } from '../host/presentations';
+import { transportOf } from '../parties';
+import { showDocuments } from '../requests/documents';
+import { whenKnown } from '../requests/requests';
+
+/** Opening messages: in a communication that there is, or in a new one. */
+export class IMOpening extends ManagerPart<CCommunicationManager> {
+  /** With one person, once it is known that messages reach him. */
+  @operation({ names: ['participantUserId', 'callid', 'requestId'], called: true })
+  openIMSession(participantUserId: string, callid?: string, requestId?: string): void {
+    const { manager } = this;
+    const { participantManager } = manager.root;
+    manager.logCall();
+    whenKnown(
+      manager,
+      (answered) => participantManager.getParticipant({ userid: participantUserId }, undefined, answered),
+      (participant) => {
+        if (!participant) {
+          logger.warn(this.logCategory, `Nobody is ${participantUserId} : no messages are opened`);
+        } else if (participant.imCapabilities.imQOR) {
+          this.openIMSessionMultipleUsers([participantUserId], callid, requestId);
+        } else {
+          const comment = 'openIMSession() : A contact has been found, but there is no IM capabilities !';
+          manager.refuse('PARTICIPANT_NO_IM_CAPABILITIES', comment);
+        }
+      },
+    );
+  }
+
+  /** With several people, by their user ids or other addresses. Those whom no messages reach are left out. */
+  @operation({ names: ['participantsUserId', 'callid', 'requestId'], called: true })
+  openIMSessionMultipleUsers(participantsUserId: readonly string[], callid?: string, requestId?: string): void {
+    const { manager } = this;
+    const { conversations, conferences } = manager.library;
+    manager.logCall();
+    if (!manager.root.connectManager.isQadConnected()) {
+      const comment = 'We are not connected to QAD ! => Impossible to open IM session !';
+      manager.refuse('NO_QAD_CONNECTION', `openIMSessionMultipleUsers() : ${comment}`);
+    }
+    manager.reopen(callid);
+    const known = conversations.getConversation(callid);
+    const conversation = known ?? conversations.add(callid);
+    const { id } = conversation;
+    const context = manager.needConversationContext(id);
+    // Closed a moment ago, they may be waiting for the end of what he views in them.
+    context.IMLegToReleaseWhenThisViewerLegIsReleased = -1;
+    manager.send_onComMg_IMSessionCreated(id, requestId);
+    if (known) this.#show(context, known);
+    for (const address of participantsUserId) this.#invite(context, conversation, address);
+    const meeting = conferences.conferenceById[id];
+    if (meeting) {
+      conversation.ownerWantsToBeBackWithIMMedia = true;
+      meeting.join();
+    } else manager.joinIMSession(id);
+  }
+
+  /** The server doesn't repeat what it has told already. */
+  #show(context: CConversationContext, conversation: CConversation): void {
+    const { manager } = context;
+    showMembers(context);
+    if (!manager.me.owns({ userid: conversation.call.owner })) return;
+    showDocuments(manager, conversation);
+    showRunning(context);
+  }
+
+  #invite(context: CConversationContext, conversation: CConversation, given: string): void {
+    const { manager } = context;
+    const { participantManager, systemManager } = manager.root;
+    const found = participantManager.getInfoParticipant(given, 'userid');
+    if (manager.me.is(found?.userid)) return;
+    // Whoever is still being looked for may well be reached.
+    const participant = found?.type === 'PENDING' ? undefined : found;
+    const { imQOR = true, imMain } = participant?.imCapabilities ?? {};
+    if (!imQOR) {
+      logger.warn(this.logCategory, `No messages reach ${given}`);
+      return;
+    }
+    const written = given.toLowerCase();
+    const isReached = !participant || transportOf(participant, written) !== undefined;
+    const address = isReached ? written : (imMain ?? written);
+    const type = systemManager.isThisUrlInFedaratedDomains(address) ? 'external' : 'contact';
+    conversation.addMember(new CUser(address, undefined, type));
+    const status = context.addNewParticipantStatus(participant?.userid ? participant : { userid: address });
+    if (status) status.imAddressUsed = address;
+  }
+}

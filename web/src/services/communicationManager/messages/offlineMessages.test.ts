@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest';
+import { logIn, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import type { CCommunicationManager } from '..';
+
+const BO = 'bo@example.com';
+
+test('whoever signs in gets the messages that have waited for him', async () => {
+  const { root, company, host, events } = await startSignedIn('communicationManager');
+  const bo = await startSignedIn({ company, login: 'bo' });
+  const heard = () => events().map(([name, info]) => [name.replace('onComMg_offlineIm', ''), info]);
+  expect(heard()).toEqual([['Count', { nbOfflineIMs: 0, nbNewOfflineIMs: 0, nbOldOfflineIMs: 0 }]]);
+  expect(company.session.count('get_deferred_events')).toBe(0);
+  root.connectManager.logout();
+  await seconds(5);
+  vi.spyOn(Math, 'random').mockReturnValue(0.5);
+  for (let count = 0; count < 12; count++) bo.root.messages?.send('Call me', 'al@example.com');
+  await seconds(1);
+  events();
+
+  await logIn(root);
+  const counts = { nbOfflineIMs: 12, nbNewOfflineIMs: 12, nbOldOfflineIMs: 0 };
+  const imDatas = {
+    id: 'm1',
+    callid: '0',
+    senderParticipant: expect.objectContaining({ userid: BO }),
+    displayName: 'Bo',
+    message: 'Call me',
+    time: expect.any(String),
+    msSinceFirstOf1970: expect.any(Number),
+  };
+  const [told, first, ...others] = heard();
+  expect([told, first]).toEqual([
+    ['Count', counts],
+    ['Added', { imDatas }],
+  ]);
+  expect(others).toHaveLength(11);
+  const manager = root.communicationManager as CCommunicationManager;
+  manager.setOfflineImRead('m1');
+  manager.deleteOfflineIm('m1');
+  await seconds(1);
+  expect(heard()).toEqual([
+    ['Updated', { imDatas }],
+    ['Count', { nbOfflineIMs: 11, nbNewOfflineIMs: 11, nbOldOfflineIMs: 1 }],
+    ['Deleted', { imDatas }],
+    ['Count', { nbOfflineIMs: 11, nbNewOfflineIMs: 11, nbOldOfflineIMs: 0 }],
+  ]);
+  expect(host.log.filter((line) => line.includes('Call me'))).toEqual([]);
+});
+
+test('what is no message, or belongs to no conversation, is not shown', async () => {
+  const { company, events } = await startSignedIn('communicationManager');
+  const push = (type: string, callid: string, state = 'new') =>
+    company.session.pushTo('al', 'AddDeferredEvent', `${type}${callid}`, type, 7, callid, '', state, BO, 'Bo', 'Hi');
+  events();
+  push('fax', 'c1');
+  push('im', 'c1', 'lost');
+  push('im', '');
+  push('im', '.c1');
+  await seconds(1);
+  expect(events()).toMatchObject([
+    ['onComMg_ErrorOccurred', { labelKey: 'GLOBAL_QAD_ERROR' }],
+    ['onComMg_offlineImAdded', { imDatas: { callid: '.c1', msSinceFirstOf1970: 7000 } }],
+  ]);
+});

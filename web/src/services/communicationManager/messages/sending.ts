@@ -1,0 +1,301 @@
+import type { CConversation } from '../../../infrastructure/conversation';
+import { frontEnd } from '../../../infrastructure/frontEnds';
+import { freshTime } from '../../../infrastructure/ids';
+import { CIM } from '../../../infrastructure/im';
+import { logger } from '../../../infrastructure/logging';
+import { continued, operation } from '../../../infrastructure/operation';
+import { joinList } from '../../../infrastructure/texts';
+import { ManagerPart } from '../../managerParts';
+import type { ParticipantJson } from '../../participantManager';
+import { isGuestAddress } from '../../participantManager/keys';
+import type { PendingRequest } from '../../pendingRequests';
+import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import type { ParticipantStatus } from '../host/participantStatus';
+import { findMember, takeAddress, transportOf } from '../parties';
+
+/*
+ * A message goes at once to whoever is known to be there, and waits at the server for whoever is known to be away. Where
+ * nobody knows, he is asked for, and gets it a little later. The host hears what has become of it each time.
+ */
+
+/** Milliseconds for the answer whether somebody is there, and where an earlier answer would do. */
+const ASKING = 7000;
+const ASKING_AGAIN = 2000;
+
+/** One record for everybody who gets it: the host is shown it once. */
+interface Message {
+  readonly requestId: string;
+  readonly im: CIM;
+  /** It only brings people in. */
+  readonly onlyOnline: boolean;
+}
+
+/** A message that waits until it is known whether somebody is there. */
+export interface PendingMessage extends PendingRequest {
+  readonly apiName: 'sendIM';
+  /** It ends with its communication, though another one may begin under the same id. */
+  readonly addInfos: { readonly context: CConversationContext; readonly userid: string; readonly message: Message };
+}
+
+/** What stays noted of somebody whom messages don't reach now. */
+type Mark = 'imOfflineSentOnce' | 'nonKVUserSentOnce';
+
+/** User ids, by how a message reaches them. */
+type Recipients = Partial<Record<'online' | 'offline' | 'unreachable', readonly string[]>>;
+
+/** Writing messages. */
+export class Sending extends ManagerPart<CCommunicationManager> {
+  /** Without a text it brings those into the messages who are online. False when it isn't sent to anybody. */
+  @operation({ names: ['jsonObj', 'requestId'], called: true, answer: false })
+  sendIM(
+    {
+      sessionId,
+      message,
+      params,
+      onlyOnline = false,
+    }: { sessionId: string; message: string; params?: object; onlyOnline?: boolean },
+    requestId?: string,
+  ): boolean | undefined {
+    const { manager } = this;
+    manager.logCall();
+    const { context, conversation } = this.#checked(sessionId, message);
+    const im = Object.assign(new CIM(), { message }, params);
+    if (frontEnd(manager.root.applicationType).sendsAtOnce) {
+      conversation.IMs.send(im);
+      return undefined;
+    }
+    const sent = { requestId: requestId || `QOR_ComMgr_sendIM_${freshTime()}`, im, onlyOnline };
+    const { unknown, ...recipients } = sortRecipients(context, conversation, onlyOnline);
+    const isKnown = Object.values(recipients).some(({ length }) => length);
+    if (isKnown) deliver(context, sent, recipients);
+    for (const userid of unknown) this.#ask(context, userid, sent);
+    if (!isKnown && !unknown.length) logger.info(this.logCategory, `Nobody in ${sessionId} can be written to`);
+    return isKnown || unknown.length > 0;
+  }
+
+  /** Lets the others see whether the user writes something. */
+  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  setUserIsTyping({ isTyping, callId }: { isTyping?: boolean; callId?: string }, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    if (!callId) manager.refuse('MISSING_CALLID_PARAMETER', 'setUserIsTyping() called without callId !');
+    const { basicPresence } = manager.me.local.participant ?? {};
+    if (!basicPresence || basicPresence.includes('offline')) {
+      logger.info(this.logCategory, 'The user seems to be offline : nobody hears that he types');
+      return;
+    }
+    const conversation =
+      manager.library.conversations.getConversation(callId) ??
+      manager.refuse('WRONG_CALLID_PARAMETER', 'setUserIsTyping() : No conversation found with this callId !');
+    conversation.IMs.setIsTyping(isTyping === true);
+  }
+
+  #checked(sessionId: string, message: string): { context: CConversationContext; conversation: CConversation } {
+    const { manager } = this;
+    const { conversations, server } = manager.library;
+    if (!manager.root.connectManager.isQadConnected()) {
+      const comment = 'We are not connected to QAD ! => Impossible to send the IM message !';
+      manager.refuse('NO_QAD_CONNECTION', `sendIM() : ${comment}`);
+    }
+    if (message.length > Number(server.settings.max_im_length)) {
+      manager.refuse('GLOBAL_PARAMETER_ERROR', 'sendIM() : The message is too long !');
+    }
+    const bad = (name: string, more = '') =>
+      manager.refuse('GLOBAL_PARAMETER_ERROR', `Send IM requested with a bad value of ${name}:${sessionId}${more} !`);
+    const conversation = conversations.getConversation(sessionId) ?? bad('sessionId');
+    const context = manager.getConversationContext(sessionId) ?? bad('conversation id', ' (no conversation context)');
+    if (context.IMSessionCreatedEventToBeSent) {
+      const comment = 'This request is sent too earlier, before the green light event (onComMg_IMSessionCreated)!';
+      manager.refuse('IM_SESSION_NOT_READY', `sendIM() : ${comment}`);
+    }
+    return { context, conversation };
+  }
+
+  #ask(context: CConversationContext, userid: string, message: Message): void {
+    const { manager } = this;
+    const request: PendingMessage = {
+      requestId: String(freshTime()),
+      apiName: 'sendIM',
+      apiParams: {},
+      addInfos: { context, userid, message },
+    };
+    const wait = context.participantsStatus[userid]?.imPresence ? ASKING_AGAIN : ASKING;
+    manager.pending_sendIM.file(request, wait, (late) => this.#end(context, userid, late));
+    const take = continued(this, ({ qadPresenceSimple }: { qadPresenceSimple?: string }) => {
+      const status = context.participantsStatus[userid];
+      // Without the server's own word it is an old answer.
+      if (!status || !qadPresenceSimple) return;
+      status.imPresence = qadPresenceSimple.includes('offline') ? 'offline' : 'online';
+      this.#end(context, userid);
+    });
+    const requestId = `${message.requestId}_${userid}`;
+    manager.root.participantManager.getCollaborationPresence({ userid }, requestId, take);
+  }
+
+  /** Sends somebody all that has waited for him. */
+  #end(context: CConversationContext, userid: string, ...late: readonly PendingMessage[]): void {
+    const { pending_sendIM, getConversationContext } = this.manager;
+    const others = pending_sendIM
+      .all('sendIM')
+      .filter(({ addInfos }) => addInfos.context === context && addInfos.userid === userid);
+    for (const { requestId } of others) pending_sendIM.complete(requestId);
+    if (getConversationContext(context.id) !== context) return;
+    for (const { addInfos } of [...late, ...others]) {
+      const { message } = addInfos;
+      const { imPresence, imLeg } = context.participantsStatus[userid] ?? {};
+      const isThere = imPresence === 'online';
+      // Whoever has come by himself needn't be brought in.
+      if (message.onlyOnline && (!isThere || (imLeg && !message.im.message))) continue;
+      deliver(context, message, { [isThere ? 'online' : 'offline']: [userid] });
+    }
+  }
+}
+
+// Who gets it
+
+type Reach = keyof Recipients | 'unknown';
+
+function sortRecipients(context: CConversationContext, conversation: CConversation, onlyOnline: boolean) {
+  const { manager, participantsStatus } = context;
+  const sorted: Record<Reach, string[]> = { online: [], offline: [], unreachable: [], unknown: [] };
+  for (const [userid, status] of Object.entries(participantsStatus)) {
+    const reach = manager.me.is(userid) ? undefined : reachOf(context, conversation, userid, status);
+    if (reach) sorted[reach].push(userid);
+  }
+  return onlyOnline ? { ...sorted, offline: [], unreachable: [] } : sorted;
+}
+
+function reachOf(
+  { manager }: CConversationContext,
+  conversation: CConversation,
+  userid: string,
+  status: ParticipantStatus,
+): Reach | undefined {
+  const { applicationType, participantManager, systemManager } = manager.root;
+  const participant = participantManager.getInfoParticipant(userid, 'userid');
+  if (participant && frontEnd(applicationType).takesAllForOnline) {
+    Object.assign(participant, { isFavourite: true, presence: 'online', basicPresence: 'online' });
+  }
+  if (status.imLeg || isGuestAddress(userid)) return 'online';
+  if (!participant) return 'unreachable';
+  takeAddress(status, participant);
+  const { imAddressUsed } = status;
+  // Other companies' users can be written to, but not brought together with others.
+  if (systemManager.isThisUrlInFedaratedDomains(imAddressUsed)) {
+    return conversation.getNumberOfMembersExceptMe() === 1 ? 'online' : 'unreachable';
+  }
+  const { type, isFavourite, basicPresence, imCapabilities } = participant;
+  if (basicPresence || (isFavourite && type !== 'SPEED_DIAL')) {
+    return basicPresence && !basicPresence.includes('offline') ? 'online' : 'offline';
+  }
+  if (type === 'PENDING') return 'online';
+  const transport = transportOf(participant, imAddressUsed);
+  if (!imCapabilities.imQOR || !transport) return 'unreachable';
+  return transport === 'KV' ? 'unknown' : undefined;
+}
+
+// Sending it
+
+function deliver(context: CConversationContext, message: Message, recipients: Recipients): void {
+  const { id, manager, conversation, participantsStatus } = context;
+  if (!conversation) return;
+  // Whoever stays in the call and out of reach gets one message, or is told of once.
+  const isNews = (mark: Mark) => (userid: string) => !participantsStatus[userid]?.[mark];
+  const offline = (recipients.offline ?? []).filter(isNews('imOfflineSentOnce'));
+  const unreachable = (recipients.unreachable ?? []).filter(isNews('nonKVUserSentOnce'));
+  const online = recipients.online?.length ? sendNow(context, conversation, message, recipients.online) : [];
+  if (offline.length) send(conversation, message, offline, { deferred: true });
+  if (online.length || offline.length || unreachable.length) {
+    const told = {
+      requestId: message.requestId,
+      callId: id,
+      ...(online.length && { listKVUserOnline: online, listParticipantOnline: describe(manager, online) }),
+      ...(offline.length && { listKVUserOffline: offline, listParticipantOffline: describe(manager, offline) }),
+      ...(unreachable.length && { listNonKVUser: unreachable, listNonParticipant: describe(manager, unreachable) }),
+    };
+    manager.announce('onComMg_IMSendingStatusOfListParticipants', [told]);
+  }
+  for (const userid of offline) giveUp(context, conversation, userid, 'imOfflineSentOnce');
+  for (const userid of unreachable) giveUp(context, conversation, userid, 'nonKVUserSentOnce');
+}
+
+/** Gives those who get it. */
+function sendNow(
+  context: CConversationContext,
+  conversation: CConversation,
+  message: Message,
+  userids: readonly string[],
+): readonly string[] {
+  const { participantsStatus } = context;
+  const privileges = userids.map((userid) => privilegeOf(context, participantsStatus[userid]));
+  for (const userid of userids) {
+    const status = participantsStatus[userid];
+    if (status) Object.assign(status, { imOfflineSentOnce: false, nonKVUserSentOnce: false });
+  }
+  // Somebody who is in the messages already comes along with those who are brought in.
+  const isInvitation = !message.im.message && message.onlyOnline;
+  const present = isInvitation ? presentMember(context, userids) : undefined;
+  if (present) privileges.push(participantsStatus[present]?.leader ? 'leader' : 'participant');
+  const online = present ? [...userids, present] : userids;
+  const addresses = online.map((userid) => participantsStatus[userid]?.imAddressUsed || userid);
+  send(conversation, message, addresses, { privileges });
+  return online;
+}
+
+function send(
+  { IMs }: CConversation,
+  { im }: Message,
+  to: readonly string[],
+  { privileges = [], deferred = false }: { privileges?: readonly (string | undefined)[]; deferred?: boolean },
+): void {
+  IMs.send(Object.assign(im, { to: joinList(to), privileges: joinList(privileges), deferred, isPrivate: true }));
+}
+
+function privilegeOf(
+  { communicationInformations }: CConversationContext,
+  status: ParticipantStatus | undefined,
+): string | undefined {
+  if (!status) return undefined;
+  const { leader, audioLeg, imLeg } = status;
+  const isGuest = (audioLeg && !imLeg) || communicationInformations.bix_conference;
+  return leader || !isGuest ? 'leader' : 'participant';
+}
+
+/** Somebody who is in the messages already. */
+function presentMember({ manager, participantsStatus }: CConversationContext, but: readonly string[]) {
+  const found = Object.entries(participantsStatus).find(
+    ([userid, { imLeg }]) => imLeg && !manager.me.is(userid) && !but.includes(userid),
+  );
+  return found?.[0];
+}
+
+/** By user id. */
+function describe({ root }: CCommunicationManager, userids: readonly string[]): Record<string, ParticipantJson> {
+  const { participantManager } = root;
+  return Object.fromEntries(
+    userids.flatMap((userid) => {
+      const participant = participantManager.getInfoParticipant(userid, 'userid');
+      const json = participant && participantManager.serializeParticipant(participant);
+      return json ? [[userid, json]] : [];
+    }),
+  );
+}
+
+/** Whoever was only invited isn't any more. */
+function giveUp(
+  { manager, participantsStatus }: CConversationContext,
+  conversation: CConversation,
+  userid: string,
+  mark: Mark,
+): void {
+  const member = findMember(manager, conversation, userid, true);
+  if (member) conversation.removeMember(member);
+  const status = participantsStatus[userid];
+  if (status) status[mark] = true;
+}
+
+/** Brings those into a communication's messages who are online and aren't in them yet. */
+export function bringIn(manager: CCommunicationManager, sessionId: string): void {
+  if (manager.getConversationContext(sessionId)) manager.sendIM({ sessionId, message: '', onlyOnline: true });
+}

@@ -1,0 +1,29 @@
+import { operationsOf } from '../../../infrastructure/operation';
+import type { CCommunicationManager } from '..';
+import { needCallRef } from './requests';
+
+type Name = `${'start' | 'stop' | 'pause' | 'resume'}Record` | 'overflowToVoiceMail' | 'terminateCall';
+
+/** What the exchange alone does with a call of the user's. */
+export function exchangeRequests(manager: CCommunicationManager) {
+  const row = (name: Name) => {
+    const does = ({ callId }: { callId?: string }, _requestId?: string): void => {
+      manager.logCall();
+      if (!callId) manager.refuse('MISSING_CALLID_PARAMETER', `${name}() called without callId!`);
+      const answered = manager.answered('ZukCommunicationManagement');
+      manager.library.zukProtocol[name](needCallRef(manager, callId), answered);
+    };
+    return { names: ['jsonObj', 'requestId'], called: true, does } as const;
+  };
+
+  return operationsOf(manager, {
+    startRecord: row('startRecord'),
+    stopRecord: row('stopRecord'),
+    pauseRecord: row('pauseRecord'),
+    resumeRecord: row('resumeRecord'),
+    /** Whoever is called doesn't answer: the user speaks to his voice mail. */
+    overflowToVoiceMail: row('overflowToVoiceMail'),
+    /** Ends it for everybody. Nothing is answered. */
+    terminateCall: row('terminateCall'),
+  });
+}

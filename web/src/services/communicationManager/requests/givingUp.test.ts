@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { startCalling } from '../../../../../dev/calling';
+import { seconds } from '../../../../../dev/middlewareTesting';
+import { Network } from '../../../../../dev/server';
+import { Company } from '../../../../../dev/server/company';
+
+const MOMENTS = [0, 1, 2, 5, 10, 11, 15, 20, 25, 30, 50, 90, 100, 101, 110, 120, 150, 300, 500, 1000, 3000];
+
+test.each(['phone', 'exchange'])('a call that the %s places can be given up at any moment', async (road) => {
+  const { company, root, onEvent, manager } = await startCalling();
+  manager.setDialFromMode(road === 'exchange');
+  root.participantManager.localParticipant.dialFrom = 'desk1';
+  /** The host hangs up by what it has been told last. */
+  let known: { callId?: string; sipSessionId?: string } = {};
+  const open = new Set<string | undefined>();
+  onEvent(({ name, data }) => {
+    const { callId, sipSessionId } = data[0] as typeof known;
+    if (name === 'onComMg_newCommunication') open.add(callId);
+    if (name === 'onComMg_closeCommunication') open.delete(callId);
+    if (/DialingInProgress|newCommunication|Linkage/.test(name))
+      known = { callId: callId ?? known.callId, sipSessionId };
+  });
+  for (const moment of MOMENTS) {
+    known = {};
+    manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5002' }, `r${moment}`);
+    await seconds(moment / 1000);
+    manager.releaseCall(known.callId, known.sipSessionId, undefined, `r${moment}`);
+    await seconds(10);
+    const { conversationContexts, sipContextsStorage, postConversationContexts } = manager;
+    const left = [conversationContexts, sipContextsStorage, postConversationContexts].flatMap(Object.keys);
+    const calls = ['al', 'cy'].flatMap((login) => company.calls.callsOf(login));
+    expect([calls, left, [...open]], `given up after ${moment} ms`).toEqual([[], [], []]);
+  }
+});
+
+test('nobody is called whom the user has given up while his number was looked for', async () => {
+  const company = new Company();
+  const network = new Network((request, reply) => {
+    const isNumber = request.path.includes('ZukNumbering');
+    setTimeout(() => company.handle(request, reply), isNumber ? 3000 : 0);
+  });
+  const { manager, told } = await startCalling({ company, network });
+  const call = () => manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '030 987' }, 'r1');
+  expect(await told(call)).toEqual([]);
+  expect(await told(() => manager.releaseCall(undefined, undefined, undefined, 'r1'), 10)).toEqual([]);
+  expect(await told(call)).toEqual(['softphone MakeAudioCall sip:030987 r1']);
+});

@@ -1,0 +1,162 @@
+import { expect, test } from 'vitest';
+import { type Calling, startAtComputer, startCalling } from '../../../../../dev/calling';
+import { logIn, seconds } from '../../../../../dev/middlewareTesting';
+import { pyxCompany } from '../../../../../dev/routing';
+
+const [AL, BO] = ['al@example.com', 'bo@example.com'];
+/** The softphone's device. */
+const PHONE = '65000';
+
+/** "al" has a meeting of his own, "conf1". "bo" has another one, "conf2", in whose messages he is without an invitation. */
+async function startMeeting(starting: Promise<Calling> = startCalling()) {
+  const phone = await starting;
+  const { company, manager } = phone;
+  const { conferences } = company;
+  for (const owner of [AL, BO]) conferences.announce(conferences.add({ owner }), [owner]);
+  const { conversations } = company;
+  conversations.change(() => {
+    const messages = conversations.begin(BO, 'conf2');
+    for (const userid of [AL, BO]) conversations.addLeg(messages, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
+  });
+  await seconds(1);
+  const write = (text: string) =>
+    company.session.pushTo('al', 'AddIM', 'conf1', '', BO, 'Bo', AL, text, false, `of ${text}`);
+  return { ...phone, write, audio: (id: string) => manager.getConversationContext(id)?.audioFsm.current };
+}
+
+const OPEN = 'server open_conference_window conf1 leader';
+const called = (phone = '') => `server join_bix_conference conf1 900001 audio ${phone}${phone && ' '}leader`;
+
+test('the bridge calls the user once he is in the messages', async () => {
+  const { manager, told, audio, company, softphone } = await startMeeting();
+  expect(await told(() => manager.joinMeetingWithAudio('conf1', 'r1'), 2)).toEqual([
+    'softphone AcceptCall sip1',
+    OPEN,
+    called(PHONE),
+  ]);
+  expect([audio('conf1'), manager.getConversationContext('conf1')?.SIPSessionId]).toEqual(['Conversation', 'sip1']);
+  expect(await told(() => manager.joinMeetingWithAudio('conf1', 'r2'))).toEqual([]);
+  expect(company.conversations.all.get('conf1')?.of('audio')).toHaveLength(1);
+
+  // He is in the messages of the other one, and comes with video.
+  const video = () => manager.joinMeetingWithVideo('conf2', 'own', 'other', 'r3');
+  expect(await told(video, 3)).toEqual([
+    'softphone AcceptCall sip2',
+    'softphone AddVideoCall sip2 own other',
+    `server join_bix_conference conf2 audio ${PHONE}`,
+  ]);
+  expect([audio('conf1'), audio('conf2')]).toEqual(['OnHold', 'Conversation']);
+  softphone.end('sip2');
+});
+
+test('whoever hangs up before the bridge has called, and joins again, is in the meeting', async () => {
+  const { manager, told, events, audio, company } = await startMeeting();
+  const callUser = company.session.answerOf('join_bix_conference');
+  company.session.answer('join_bix_conference', '');
+  const join = () => manager.joinMeetingWithAudio('conf2', 'r1');
+  await told(join);
+  manager.releaseCall('conf2');
+  events();
+  company.session.answer('join_bix_conference', callUser);
+  join();
+  const names = events().map(([name]) => name.replace('onComMg_', ''));
+  const end = ['updateMedia', 'updateCallMediaState'];
+  expect(names).toEqual([...end, 'newCommunication', 'callMediaOpened', 'updateMedia']);
+  await seconds(1);
+  expect(audio('conf2')).toBe('Conversation');
+});
+
+test('the bridge calls the device that he has chosen, or any number', async () => {
+  const { manager, told, company } = await startMeeting();
+  const { local } = manager.me;
+  local.dialFrom = 'desk1';
+  manager.setDialFromMode(true);
+  expect(await told(() => manager.joinMeetingWithAudio('conf1', 'r1'))).toEqual([OPEN, called('desk1')]);
+  expect(manager.getConversationContext('conf1')?.SIPSessionId).toBeUndefined();
+  company.calls.act('al', 'dropMe');
+  await seconds(1);
+  expect(await told(() => manager.joinMeetingWithAudio('conf1', 'r2', '030'))).toContain(called('030'));
+});
+
+test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown, boolean?]>([
+  ['within a quarter of an hour', () => seconds(890), true],
+  ['but not later', () => seconds(910)],
+  ['nor when he has hung up', ({ manager }) => manager.releaseCall('conf1')],
+  ['nor when he has closed it', ({ manager }) => manager.closeIMSession('conf1')],
+  [
+    'nor when he has logged out',
+    async ({ root }) => {
+      root.connectManager.logout();
+      await seconds(15);
+      await logIn(root);
+    },
+  ],
+])('the first message brings the user into the meeting %s', async (_name, meanwhile, isCalled = false) => {
+  const phone = await startMeeting();
+  const { manager, told, company, write } = phone;
+  company.session.answer('open_conference_window', '');
+  expect(await told(() => manager.joinMeetingWithAudio('conf1', 'r1'))).toEqual([OPEN]);
+  await meanwhile(phone);
+  expect((await told(() => write('Hello'))).includes(called(PHONE))).toBe(isCalled);
+});
+
+test('what is in the way of a meeting is told', async () => {
+  const { manager, told, talkTo, company } = await startMeeting();
+  const callId = await talkTo('cy');
+  const leg = manager.myAudio(callId);
+  Object.assign(leg ?? {}, { wuz_type: ' SERVICE' });
+  const answers: unknown[] = [];
+  const join = (callId = 'conf1') => told(() => answers.push(manager.joinMeetingWithAudio(callId, 'r1')));
+  expect(await join()).toEqual(['dialingFailure r1 OPERATION_IMPOSSIBLE_WITH_A_SERVICE']);
+  expect(await join('')).toEqual(['ErrorOccurred r1 MISSING_CALLID_PARAMETER']);
+  Object.assign(leg ?? {}, { wuz_type: ' USER' });
+  expect(await join('conf7')).toEqual([]);
+  company.reachable = false;
+  await seconds(200);
+  expect(await join()).toEqual(['ErrorOccurred r1 GLOBAL_QAD_DISCONNECT_ERROR']);
+  expect(answers).toEqual([undefined, undefined, undefined, false]);
+});
+
+const FAILED = (requestId: string) => [
+  `dialingFailure ${requestId} FAILED_TO_ALLOCATED_VIDEO_SIP_DEVICE`,
+  `ErrorOccurred ${requestId} GLOBAL_SERVICES_ERROR`,
+];
+
+test('the softphone of a PYX user becomes a device that shows the meeting', async () => {
+  const { manager, told, softphone, company, root } = await startMeeting(startCalling({ company: pyxCompany() }));
+  softphone.register('disconnect');
+  const number = () => root.startedManager('localSipManager')?.localDeviceNumber;
+  const join = (requestId: string) => told(() => manager.joinMeetingWithVideo('conf1', 'own', 'other', requestId));
+  expect([await join('r1'), number()]).toEqual([[], 'VIDEO_5000']);
+  expect(await join('r2')).toEqual(FAILED('r1'));
+  expect([await told(() => {}, 10), number()]).toEqual([FAILED('r2'), '']);
+
+  await join('r3');
+  manager.releaseCall('conf1');
+  expect([await told(() => softphone.register()), number()]).toEqual([[], '']);
+  softphone.register('disconnect');
+
+  await join('r4');
+  Object.assign(root.localSipManager, { sipConfig: { videoCapability: 'true' } });
+  expect(await told(() => softphone.register())).toEqual([OPEN, called('VIDEO_5000')]);
+  expect(manager.getConversationContext('conf1')?.joinConfWithVideoCapabilityForPyxUser).toBe(true);
+  company.calls.act('al', 'dropMe');
+  await seconds(0.4);
+  expect(number()).toBe('VIDEO_5000');
+  await seconds(0.2);
+  expect(number()).toBe('');
+});
+
+test('at the computer a meeting is shown beside the softphone of his calls, when that is free', async () => {
+  const { manager, told, softphone, root, talkTo, company } = await startMeeting(startAtComputer());
+  const number = () => root.startedManager('localSipManager')?.localDeviceNumber;
+  const join = () => told(() => manager.joinMeetingWithAudio('conf1', 'r1'));
+  expect([await join(), number()]).toEqual([[], 'VIDEO_5000']);
+  Object.assign(root.localSipManager, { sipConfig: { videoCapability: 'true' } });
+  expect(await told(() => softphone.register())).toEqual([OPEN, called('VIDEO_5000')]);
+  company.calls.act('al', 'dropMe');
+  await seconds(1);
+  expect(number()).toBe('5000');
+  await talkTo('bo');
+  expect(await join()).toEqual(['dialingFailure r1 UNABLE_TO_JOIN_CONF_SIP_DEVICE_IS_BUSY']);
+});

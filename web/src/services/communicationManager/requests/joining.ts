@@ -1,0 +1,216 @@
+import type { CConversation } from '../../../infrastructure/conversation';
+import { type Failure, guard, operation } from '../../../infrastructure/operation';
+import { CCOMMONError } from '../../errorsHandler';
+import { VIDEO_DEVICE } from '../../localSipManager/devices';
+import { ManagerPart } from '../../managerParts';
+import { RegistrationWait } from '../../registrationWait';
+import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import { showRunning } from '../host/presentations';
+import { isAtComputer } from '../softphone/computerModes';
+import { softphoneOf } from '../softphone/sessionRecords';
+import { hasSession } from '../softphone/sipLink';
+import { type Join, NO_JOIN, type PendingJoin } from '../state';
+import { blockOf } from './blockedDevices';
+import { showDocuments } from './documents';
+import { ownParty, recipient } from './recipients';
+import { failDialing } from './requests';
+import { type ConferencePlace, endVideoDevice, placeFor, stopSoftphone } from './videoDevice';
+
+/** Milliseconds for the softphone to register on the device that shows the conference. */
+const LONGEST_REGISTRATION = 10_000;
+
+/**
+ * Coming into a conference: first into its messages, then its bridge calls the user. Where his softphone can't show the video,
+ * it becomes another device before.
+ */
+export class Joining extends ManagerPart<CCommunicationManager> {
+  readonly #registration = new RegistrationWait(this.manager);
+  /** Waits for the softphone to be that device. */
+  #waiting: Join | undefined;
+
+  override start(): void {
+    const { manager } = this;
+    manager.hear(manager.root.connectManager, 'onConnectionMgr_Disconnect', ({ cause }) => {
+      if (cause === 'LOGOUT') for (const { confId = -1 } of this.#joins) this.abandonJoin(confId);
+    });
+  }
+
+  override forgetUser(): void {
+    this.#stopWaiting();
+  }
+
+  override operationFailed(failure: Failure): void {
+    const { name, args } = failure.call;
+    if (name !== 'startStackSIPWithDedicatedVideoSIPDevice') {
+      super.operationFailed(failure);
+      return;
+    }
+    const [join] = args as unknown as [Join];
+    this.manager.operationFailed(failure, originOf(join));
+    this.#giveUp(join);
+  }
+
+  /** False when he can't. The bridge may call any number. */
+  @operation({ names: ['callId', 'requestId', 'phoneNumberToUse'], called: true, answer: false })
+  joinMeetingWithAudio(callId: string, requestId?: string, phoneNumberToUse?: string): false | undefined {
+    this.#needFreeLine();
+    this.joinConference({ confId: callId, requestId, phoneNumberToUse });
+    return undefined;
+  }
+
+  /** The same, with the host's windows. */
+  @operation({ names: ['callId', 'localVideoHandle', 'remoteVideoHandle', 'requestId'], called: true, answer: false })
+  joinMeetingWithVideo(
+    callId: string,
+    localVideoHandle: unknown,
+    remoteVideoHandle: unknown,
+    requestId?: string,
+  ): false | undefined {
+    this.#needFreeLine();
+    const video = { videoRequested: 'requested', localVideoHandle, remoteVideoHandle } as const;
+    this.joinConference({ confId: callId, requestId, ...video });
+    return undefined;
+  }
+
+  @operation('params')
+  joinConference(params: Join): void {
+    this.#joinConference(params.confId, params.requestId, params);
+  }
+
+  isJoining(callId: string): boolean {
+    return this.#joins.some(({ confId }) => confId === callId);
+  }
+
+  /** The user doesn't want to come any more: nothing brings him into it later. */
+  abandonJoin(callId: string | -1): void {
+    const { manager } = this;
+    if (manager.paramsForJoinConf.confId === callId) manager.paramsForJoinConf = NO_JOIN;
+    if (this.#waiting?.confId !== callId) return;
+    this.#stopWaiting();
+    endVideoDevice(manager);
+  }
+
+  /** Those that go on by themselves. */
+  get #joins(): readonly (Join | PendingJoin)[] {
+    return [this.manager.paramsForJoinConf, this.#waiting ?? NO_JOIN];
+  }
+
+  #needFreeLine(): void {
+    const { manager } = this;
+    manager.logCall();
+    manager.needSessionServer();
+    if (isAtComputer(manager) && Object.values(manager.conversationContexts).some(hasSession)) {
+      failDialing(manager, 'UNABLE_TO_JOIN_CONF_SIP_DEVICE_IS_BUSY');
+    }
+  }
+
+  readonly #joinConference = guard(
+    this,
+    'joinConference',
+    (callId: string | undefined, _requestId: string | undefined, join: Join): void => {
+      const { manager } = this;
+      if (!callId) {
+        const comment = 'ComMg_API : joinConference in Audio ; no CallId => do nothing !';
+        this.manager.refuse('MISSING_CALLID_PARAMETER', comment);
+      }
+      const place = placeFor(manager, join);
+      if (!place) {
+        this.startStackSIPWithDedicatedVideoSIPDevice(join);
+        return;
+      }
+      const block = blockOf(manager, place.phone, { except: callId });
+      if (block) failDialing(manager, block);
+      manager.reopen(callId);
+      const conversation = manager.library.conversations.getConversation(callId);
+      const isResumed = join.IM_media_just_joined === true;
+      if (!conversation || (!isResumed && !conversation.call.getMyId('im'))) {
+        this.#enterMessages(callId, join, conversation);
+        return;
+      }
+      const context = manager.needConversationContext(callId);
+      if (isResumed) showRunning(context);
+      if (!conversation.call.getMyId('audio')) this.#askForAudio(context, conversation, join, place);
+    },
+    { names: ['callId', 'requestId', 'params'], called: true, report: 'event' },
+  );
+
+  /** Their first message brings him on. */
+  #enterMessages(confId: string, join: Join, conversation: CConversation | undefined): void {
+    const { manager } = this;
+    manager.paramsForJoinConf = { ...join, confId, since: Date.now() };
+    const conference = manager.library.conferences.conferenceById[confId];
+    if (!conference) return;
+    if (conversation) conversation.ownerWantsToBeBackWithIMMedia = true;
+    conference.join();
+    if (conversation && manager.me.owns({ userid: conversation.call.owner })) showDocuments(manager, conversation);
+  }
+
+  #askForAudio(context: CConversationContext, { call }: CConversation, join: Join, place: ConferencePlace): void {
+    const { id, manager, audioFsm } = context;
+    const { conferences, server } = manager.library;
+    const { videoRequested, localVideoHandle, remoteVideoHandle } = join;
+    const { phone = '', isElsewhere, hasVideo } = place;
+    Object.assign(context, { videoRequested, localVideoHandle, remoteVideoHandle });
+    if (hasVideo) context.joinConfWithVideoCapabilityForPyxUser = true;
+    audioFsm.ev_makeCall([recipient(ownParty(manager))], isElsewhere);
+    if (!isElsewhere) context.joinConferenceRequested = true;
+    const conference = conferences.conferenceById[id];
+    if (conference) {
+      conference.join('audio', phone);
+      return;
+    }
+    const { subject = '' } = call;
+    const args = { callid: id, subject, vanity: '', call_type: 'audio', phone, privs: '' };
+    server.send(undefined, undefined, 'join_bix_conference', args);
+  }
+
+  // The device for the video
+
+  @operation('params')
+  startStackSIPWithDedicatedVideoSIPDevice(params: Join): void {
+    const { manager } = this;
+    // One conference can be shown.
+    if (this.#waiting) this.#tellFailure(this.#waiting);
+    this.#stopWaiting();
+    const softphone = softphoneOf(manager);
+    const { isPyx, local } = manager.me;
+    if (!softphone || !isPyx) {
+      this.#giveUp(params);
+      return;
+    }
+    if (softphone.localDeviceNumber) stopSoftphone(manager);
+    softphone.retreiveDMForVideoSipDeviceForJoinConf_PYX_User(VIDEO_DEVICE + local.mainDevice);
+    this.#waiting = params;
+    const goOn = () => {
+      this.#waiting = undefined;
+      this.joinConference(params);
+    };
+    this.#registration.begin(LONGEST_REGISTRATION, goOn, () => this.#giveUp(params));
+  }
+
+  #giveUp(join: Join): void {
+    this.#tellFailure(join);
+    this.#stopWaiting();
+    endVideoDevice(this.manager);
+  }
+
+  #tellFailure(join: Join): void {
+    const { manager } = this;
+    const { requestId } = join;
+    const cause = 'FAILED_TO_ALLOCATED_VIDEO_SIP_DEVICE';
+    manager.announce('onComMg_dialingFailure', [{ requestId, cause }]);
+    const comment = 'Error while trying to activate Video Dedicated SIP device for PYX User';
+    manager.report(CCOMMONError.getNewInstance(), { comment, ...originOf(join) });
+  }
+
+  #stopWaiting(): void {
+    this.#registration.end();
+    this.#waiting = undefined;
+  }
+}
+
+/** The request that has led here, for an error record. */
+function originOf({ confId: callId, requestId, videoRequested }: Join) {
+  return { calledApi: videoRequested ? 'joinMeetingWithVideo' : 'joinMeetingWithAudio', callId, requestId };
+}

@@ -1,0 +1,43 @@
+import { logger } from '../../../infrastructure/logging';
+import { operation } from '../../../infrastructure/operation';
+import { Backlog } from '../../backlog';
+import { ManagerPart } from '../../managerParts';
+import type { CCommunicationManager } from '..';
+import { softphoneOf } from '../softphone/sessionRecords';
+import { hasSession, softphoneSession } from '../softphone/sipLink';
+
+/** Keys that the user presses during a call. */
+export class KeyTones extends ManagerPart<CCommunicationManager> {
+  /** Sent one after the other: requests may overtake each other on their way, and the keys may be a PIN. */
+  readonly #toExchange = new Backlog<{ callRef: string; deviceId: string; digit: string }>(
+    this.manager,
+    ({ callRef, deviceId, digit }, done) => this.manager.library.zukProtocol.sendDTMF(callRef, deviceId, digit, done),
+  );
+
+  override forgetUser(): void {
+    this.#toExchange.clear();
+  }
+
+  /** Sends the first key. They may be a PIN: the name `dtmfInfo` keeps them out of the log. */
+  @operation({ names: ['callId', 'dtmfInfo', 'sipSessionId', 'requestId'], called: true })
+  sendDTMF(callId: string | undefined, dtmfInfo: string, sipSessionId?: string, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    const digit = dtmfInfo.charAt(0);
+    if (!digit) return;
+    const session = this.#sessionFor(callId, sipSessionId);
+    if (session) softphoneOf(manager)?.SendDTMF(session, digit);
+    else if (callId && manager.audioOperationAllowed(callId, 'wuz_sendDtmf')) {
+      const { wuz_call_ref: callRef, device_id: deviceId } = manager.myAudio(callId) ?? {};
+      if (callRef && deviceId) this.#toExchange.add({ callRef, deviceId, digit });
+    } else logger.warn(this.logCategory, `No key can be sent in ${callId}`);
+  }
+
+  #sessionFor(callId: string | undefined, sipSessionId: string | undefined): string | undefined {
+    const { manager } = this;
+    const context = manager.getConversationContext(callId);
+    if (!context || !hasSession(context)) return softphoneSession({ SIPSessionId: sipSessionId });
+    const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
+    return softphoneSession(context) ?? (isNomadic ? context.pyxCorrelation.realSIPSessionId : undefined);
+  }
+}

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest';
+import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { plugIn, startWithSoftphone } from '../../../../../dev/softphone';
+import type { CCommunicationManager } from '..';
+
+const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];
+
+/** "al" leads a conference with "bo", "cy" and somebody outside whom the server knows by a SIP address. */
+async function startConference() {
+  const phone = await startSignedIn('communicationManager');
+  const { company, root, events } = phone;
+  const { conversations } = company;
+  const conference = conversations.begin(AL, 'c1');
+  const add = (userid: string, isLeader = false) =>
+    conversations.addLeg(conference, { type: 'audio', userid, creator: AL, state: 'ACTIVE', isLeader });
+  const legs = conversations.change(() => [add(AL, true), add(BO), add(CY), add('sip:5001@localdomain')]);
+  await seconds(1);
+  events();
+  /** What the session server is asked, with the names of the legs' users. */
+  const asked = async (step: (manager: CCommunicationManager) => void) => {
+    company.session.commands.length = 0;
+    step(root.communicationManager as CCommunicationManager);
+    await seconds(1);
+    const names = (list = '') => list.split(';').map((id) => legs.find((leg) => leg.id === id)?.userid.split('@')[0]);
+    return company.session.commands.flatMap(({ action, fields }) =>
+      action === 'control_call' ? `${fields['request']} ${names(fields['leglist'])}`.trim() : [],
+    );
+  };
+  return { ...phone, asked, legs };
+}
+
+test('people in a conference are muted, heard again and dropped', async () => {
+  const { asked, events, company, legs } = await startConference();
+  expect(await asked((manager) => manager.unMuteParticipant({ userid: BO }, 'c1'))).toEqual([]);
+  expect(await asked((manager) => manager.muteParticipant({ userid: BO }, 'c1'))).toEqual(['mute bo']);
+  expect(await asked((manager) => manager.unMuteParticipant({ phoneNumber: '5001' }, 'c1'))).toEqual(['resume bo']);
+  company.conversations.change(() => Object.assign(legs[1] ?? {}, { state: 'GONE' }));
+  await seconds(1);
+  expect(await asked((manager) => manager.muteParticipant({ phoneNumber: '5001' }, 'c1'))).toEqual(['mute sip:5001']);
+  expect(await asked((manager) => manager.dropAudioParticipant({ phoneNumber: '5002' }, 'c1'))).toEqual(['drop cy']);
+  expect(await asked((manager) => manager.muteParticipant({ userid: CY }, 'c1'))).toEqual([]);
+  expect(await asked((manager) => manager.dropAudioParticipant({}, 'c7'))).toEqual([]);
+  expect(events().filter(([name]) => name === 'onComMg_ErrorOccurred')).toEqual([]);
+});
+
+test('everybody is muted at once', async () => {
+  const { asked, events } = await startConference();
+  await asked((manager) => manager.muteParticipant({ userid: CY }, 'c1'));
+  const muted = ['mute bo', 'mute sip:5001', 'lecture_mode_on'];
+  expect(await asked((manager) => manager.muteAllParticipants('c1'))).toEqual(muted);
+  expect(await asked((manager) => manager.muteAllParticipants('c1'))).toEqual(['lecture_mode_on']);
+  const heard = ['resume bo', 'resume cy', 'resume sip:5001', 'lecture_mode_off'];
+  expect(await asked((manager) => manager.unmuteAllParticipants('c1'))).toEqual(heard);
+  expect(await asked((manager) => manager.muteAll({ callId: 'c1' }))).toEqual(['mute bo,cy,sip:5001']);
+  expect(await asked((manager) => manager.muteAll({ callId: 'c1' }))).toEqual([]);
+  events();
+  expect(await asked((manager) => manager.muteAll({ callId: 'c7' }, 'r1'))).toEqual([]);
+  const error = { labelKey: 'GLOBAL_PARAMETER_ERROR', callId: 'c7', requestId: 'r1' };
+  expect(events()).toMatchObject([['onComMg_ErrorOccurred', error]]);
+});
+
+test('the user mutes himself on the phone', async () => {
+  const { company, root, events, softphone } = await startWithSoftphone('communicationManager');
+  plugIn(softphone, company, 'al');
+  const manager = root.communicationManager as CCommunicationManager;
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  const [callId = ''] = Object.keys(manager.conversationContexts);
+  root.startedManager('localSipManager')?.AcceptCall('sip1');
+  await seconds(1);
+  events();
+  softphone.commands();
+  for (const mute of [true, true, false]) manager.muteCall(callId, mute);
+  manager.muteCall(undefined, true, 'sip1');
+  manager.muteCall('c7', true, 'sip1');
+  const commands = [true, true, false, true].map((mute) => ['Mute', 'sip1', true, mute]);
+  expect(softphone.commands()).toEqual(commands);
+  const told = (sipMuted: boolean) => [
+    'onComMg_participantStatus',
+    expect.objectContaining({ callId, statusInformation: expect.objectContaining({ sipMuted }) }),
+  ];
+  expect(events()).toEqual([told(true), told(false)]);
+});
+
+test('a call that the exchange places is followed until somebody talks, or it is over', async () => {
+  const { company, root, events } = await startSignedIn('communicationManager');
+  const manager = root.communicationManager as CCommunicationManager;
+  const closed = () => events().filter(([name]) => name === 'onComMg_closeCommunication');
+  company.calls.act('al', 'makeCall', { deviceId: 'desk1', callee: '5001' });
+  await seconds(1);
+  const [{ callRef = '' } = {}] = company.calls.callsOf('al');
+  manager.callPoolingForQOREntry(callRef);
+  await seconds(7);
+  expect(closed()).toEqual([]);
+  company.calls.act('bo', 'answer');
+  await seconds(3);
+  const closing = [['onComMg_closeCommunication', { callId: callRef, nbParticipantsLess: 0 }]];
+  expect(closed()).toEqual(closing);
+  await seconds(10);
+  expect(closed()).toEqual([]);
+  manager.callPoolingForQOREntry('call:77');
+  await seconds(1);
+  expect(closed()).toEqual([['onComMg_closeCommunication', { callId: 'call:77', nbParticipantsLess: 0 }]]);
+});

@@ -1,0 +1,131 @@
+import type { CCallLeg } from '../../../infrastructure/conversation';
+import { logger } from '../../../infrastructure/logging';
+import { continued, operation } from '../../../infrastructure/operation';
+import type { TelephonicCall } from '../../../infrastructure/records/telephonicState';
+import { ManagerPart } from '../../managerParts';
+import type { CCommunicationManager } from '..';
+import { changeOwnStatus, tellOwnStatus } from '../audio/ownStatus';
+import { audioLegs } from '../legs';
+import { audioLegsOf, findMember } from '../parties';
+import { softphoneOf } from '../softphone/sessionRecords';
+import { sessionOf } from '../softphone/sipLink';
+
+/** Milliseconds between two looks at a call that is being set up. */
+const NEXT_LOOK = 3000;
+
+/** One of the two is enough. */
+interface Named {
+  readonly userid?: string;
+  readonly phoneNumber?: string;
+}
+
+/** Muting people in a call, and dropping them. */
+export class LegControl extends ManagerPart<CCommunicationManager> {
+  /** The user's own microphone, on the phone. A call has its session there, whatever else is given. */
+  @operation({ names: ['callId', 'mute', 'sipSessionId', 'requestId'], called: true })
+  muteCall(callId: string | undefined, mute: boolean, sipSessionId?: string, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    const context = manager.getConversationContext(callId);
+    const session = callId ? sessionOf(context) : sipSessionId;
+    if (!session) {
+      logger.warn(this.logCategory, `The phone has no session to mute for the call ${callId}`);
+      return;
+    }
+    softphoneOf(manager)?.Mute(session, true, mute);
+    if (context && changeOwnStatus(context, 'sipMuted', mute)) tellOwnStatus(context);
+  }
+
+  @operation({ names: ['participant', 'callId', 'requestId'], called: true })
+  muteParticipant(participant: Named, callId: string, _requestId?: string): void {
+    this.#modify(callId, 'mute', this.#audioOf(participant, callId));
+  }
+
+  @operation({ names: ['participant', 'callId', 'requestId'], called: true })
+  unMuteParticipant(participant: Named, callId: string, _requestId?: string): void {
+    const leg = this.#audioOf(participant, callId);
+    if (leg?.isMuted()) this.#modify(callId, 'resume', leg);
+  }
+
+  @operation({ names: ['participant', 'callId', 'requestId'], called: true })
+  dropAudioParticipant(participant: Named, callId: string, _requestId?: string): void {
+    this.manager.logCall();
+    this.#modify(callId, 'drop', this.#legOf(callId, this.#userIdOf(participant)));
+  }
+
+  /** Lets only the leaders speak. */
+  @operation({ names: ['callId'], called: true })
+  muteAllParticipants(callId: string): void {
+    this.#lecture(callId, true);
+  }
+
+  @operation({ names: ['callId', 'requestId'], called: true })
+  unmuteAllParticipants(callId: string, _requestId?: string): void {
+    this.#lecture(callId, false);
+  }
+
+  /** Mutes everybody but the user, leaders too. */
+  @operation({ names: ['params', 'requestId'], called: true })
+  muteAll({ callId }: { callId: string }, _requestId?: string): void {
+    const { manager } = this;
+    manager.logCall();
+    const call =
+      manager.library.conversations.getCall(callId) ??
+      manager.refuse('GLOBAL_PARAMETER_ERROR', `muteAll() : bad callId : ${callId} !`, { callId });
+    this.#modify(callId, 'mute', ...audioLegs(call).filter((leg) => !manager.me.owns(leg) && !leg.isMuted()));
+  }
+
+  /**
+   * Follows a call that the exchange places, by its reference: once somebody talks, or the call is over, the host stops
+   * showing that it is dialled.
+   */
+  @operation({ names: ['callRefToSupervise'], called: true })
+  callPoolingForQOREntry(callRefToSupervise: string): void {
+    const { manager } = this;
+    const look = continued(this, (calls?: readonly TelephonicCall[]) => {
+      if (!calls) throw new Error("The user's calls can't be read");
+      const call = calls.find(({ callRef }) => callRef === callRefToSupervise);
+      if (call && !call.legs.some(({ media, state }) => media === 'AUDIO' && state === 'ACTIVE')) {
+        manager.later(NEXT_LOOK, 'callPoolingForQOREntry', () => this.callPoolingForQOREntry(callRefToSupervise));
+      } else manager.announce('onComMg_closeCommunication', [{ callId: callRefToSupervise, nbParticipantsLess: 0 }]);
+    });
+    manager.library.zukProtocol.getTelephonicState(look);
+  }
+
+  #lecture(callId: string, isToBegin: boolean): void {
+    const { manager } = this;
+    manager.logCall();
+    const call = manager.library.conversations.getCall(callId);
+    if (!call) return;
+    for (const leg of audioLegs(call)) {
+      if (!leg.isleader && leg.isMuted() !== isToBegin) this.#modify(callId, isToBegin ? 'mute' : 'resume', leg);
+    }
+    call.modifyLeg(isToBegin ? 'lecture_mode_on' : 'lecture_mode_off');
+  }
+
+  /** The audio of somebody whom the call may have under another id. */
+  #audioOf(participant: Named, callId: string): CCallLeg | undefined {
+    const { manager } = this;
+    manager.logCall();
+    const conversation = manager.library.conversations.getConversation(callId);
+    const userid = this.#userIdOf(participant);
+    const member = conversation && userid ? findMember(manager, conversation, userid, true) : undefined;
+    if (!member) logger.warn(this.logCategory, `Nobody in the call ${callId} is ${JSON.stringify(participant)}`);
+    return this.#legOf(callId, member?.userid);
+  }
+
+  #userIdOf({ userid, phoneNumber }: Named): string | undefined {
+    return userid || this.manager.root.participantManager.getInfoParticipant(phoneNumber, 'phoneNumber')?.userid;
+  }
+
+  #legOf(callId: string, userid: string | undefined): CCallLeg | undefined {
+    const call = this.manager.library.conversations.getCall(callId);
+    return call && audioLegsOf(call, { userid })[0];
+  }
+
+  /** Without a leg nothing is sent. */
+  #modify(callId: string, operation: 'mute' | 'resume' | 'drop', ...legs: readonly (CCallLeg | undefined)[]): void {
+    const ids = legs.flatMap((leg) => leg?.id ?? []);
+    this.manager.library.conversations.getCall(callId)?.modifyLeg(operation, ids);
+  }
+}

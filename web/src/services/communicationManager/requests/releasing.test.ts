@@ -1,0 +1,196 @@
+import { expect, test, vi } from 'vitest';
+import { startCalling } from '../../../../../dev/calling';
+import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { place, pyxCompany } from '../../../../../dev/routing';
+import { Company } from '../../../../../dev/server/company';
+import type { Conversation } from '../../../../../dev/server/conversations';
+import { Refusal } from '../../../../../dev/server/webServices';
+import type { CCommunicationManager } from '..';
+
+/** "bo" calls "al", who answers on his phone: in the softphone's session "sip1". */
+async function startTalking(company = new Company()) {
+  const phone = await startCalling({ company });
+  const { manager, talkTo, asked, events } = phone;
+  const callId = await talkTo('bo');
+  const leg = manager.myAudio(callId);
+  asked();
+  events();
+  return {
+    ...phone,
+    callId,
+    context: manager.needConversationContext(callId),
+    conversation: () => company.conversations.all.get(callId) as Conversation,
+    legId: leg?.id,
+    callRef: leg?.wuz_call_ref,
+  };
+}
+
+test('a call on the phone ends on every road that carries it', async () => {
+  const { manager, context, callId, callRef, legId, asked, company, events } = await startTalking();
+  expect(manager.releaseCall(callId, 'sip1')).toBe(false);
+  expect([context.SIPSessionId, context.hangUpUsingTamsa]).toEqual([undefined, 'hangUpShouldBeDone']);
+  await seconds(1);
+  expect(asked()).toEqual(['softphone HangupCall sip1', `exchange dropMe ${callRef}`, `server drop ${legId}`]);
+  expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
+  // What comes after the end is no error for the host.
+  expect(events().filter(([name]) => name === 'onComMg_ErrorOccurred')).toEqual([]);
+});
+
+test('a call that the exchange has forgotten ends here', async () => {
+  const { manager, context, callId, company, softphone } = await startTalking();
+  softphone.onCommand = () => {};
+  context.audioFsm.current = 'Conversation';
+  company.web.soap('ZukTelephony', 'dropMe', () => new Refusal('ERROR_SERVICE', 'Call Reference not found : call:1'));
+  company.session.answer('control_call', (_command, reply) => reply.send(200));
+  manager.releaseCall(callId);
+  await seconds(1.7);
+  expect(manager.getConversationContext(callId)).toBe(context);
+  await seconds(0.3);
+  expect(manager.getConversationContext(callId)).toBeUndefined();
+});
+
+test('a nomadic user leaves a call until it is gone, under whatever reference', async () => {
+  const company = pyxCompany();
+  company.routing.of('al').presentation = { destination: [place('HOME', '030', true)] };
+  const { manager, callId, callRef, asked, softphone } = await startTalking(company);
+  softphone.onCommand = () => {};
+  company.session.answer('control_call', (_command, reply) => reply.send(200));
+  const next = manager.library.conversations.add('c2');
+  Object.assign(manager.getConversationContext('c2') ?? {}, { previousCallId: callRef });
+  company.session.pushTo('al', 'UpdateCall', 'c2');
+  const pairs = ['userid=al@example.com', 'statustype=answered', 'wuz_call_ref=call:new'];
+  company.session.pushTo('al', 'UpdateCallLeg', 'c2', 'p', 'l', 'audio', ...pairs);
+  await seconds(0.1);
+  expect(next.call.getMyId('audio')).toBeDefined();
+  manager.releaseCall(callId);
+  await seconds(1);
+  const again = [`exchange dropMe ${callRef}`, 'exchange dropMe call:new'];
+  expect(asked().filter((text) => text.startsWith('exchange'))).toEqual([again[0], ...again, ...again, ...again]);
+});
+
+test('messages that nobody has used close with the call', async () => {
+  const { manager, context, callId, company, asked, conversation } = await startTalking();
+  const messages = conversation();
+  const open = () =>
+    company.conversations.change(() => {
+      const leg = { type: 'im', userid: 'al@example.com', creator: 'al@example.com', state: 'ACTIVE' } as const;
+      return company.conversations.addLeg(messages, leg).id;
+    });
+  const leg = open();
+  await seconds(0.1);
+  context.mediasStatus.im = true;
+  const { mediasStatus } = context;
+  mediasStatus.presentation = true;
+  expect(manager.releaseCall(callId)).toBe(false);
+  mediasStatus.presentation = false;
+  expect(manager.releaseCall(callId)).toBe(true);
+  asked();
+  await seconds(1);
+  expect(asked().filter((text) => text === `server drop ${leg}`)).toHaveLength(1);
+});
+
+test('what comes right after a call stays: a message, and the next call', async () => {
+  const phone = await startCalling();
+  const { manager, company, events } = phone;
+  const [al, bo] = ['al@example.com', 'bo@example.com'];
+  company.conversations.change(() => {
+    const messages = company.conversations.begin(al, 'c1');
+    for (const userid of [al, bo]) {
+      company.conversations.addLeg(messages, { type: 'im', userid, creator: al, state: 'ACTIVE', isLeader: true });
+    }
+  });
+  const talk = async () => {
+    await seconds(0.3);
+    manager.addAudioMedia({ callId: 'c1' });
+    await seconds(0.3);
+    company.calls.act('bo', 'answer');
+    await seconds(0.3);
+  };
+  await talk();
+  // The other one hangs up at the same moment.
+  const unknown = new Refusal('ERROR_SERVICE', 'Call Reference not found : call:1');
+  company.web.soap('ZukTelephony', 'dropMe', () => unknown);
+  expect(manager.releaseCall('c1')).toBe(true);
+  company.session.pushTo('al', 'AddIM', 'c1', '', bo, 'Bo', al, 'One more thing', false, 7, 'text/plain');
+  await seconds(0.6);
+  expect(manager.getConversationContext('c1')?.mediasStatus.im).toBe(true);
+  await talk();
+  events();
+  await seconds(3);
+  expect(manager.getConversationContext('c1')?.audioFsm.current).toBe('Conversation');
+  expect(events()).toEqual([]);
+});
+
+test('at a desk phone of its own kind a call is known by the reference of the exchange', async () => {
+  const frontEnd = { zukAccess: 'ui_entry', managersToStart: [] };
+  const { root, company, events } = await startSignedIn('communicationManager', { company: pyxCompany(), frontEnd });
+  const manager = root.communicationManager as CCommunicationManager;
+  vi.spyOn(manager.library.zukProtocol, 'isKVserverVersionSuperiorOrEqualToVersion11').mockReturnValue(false);
+  company.calls.act('al', 'makeCall', { deviceId: '5000', callee: '5001' });
+  await seconds(1);
+  events();
+  manager.releaseCall(company.calls.callsOf('al')[0]?.callRef);
+  expect(events()).toEqual([]);
+  await seconds(1);
+  expect(company.calls.callsOf('al')).toEqual([]);
+});
+
+test('a call that has no id yet is remembered until it shows, and whoever names none is told so', async () => {
+  const { manager, events, asked } = await startTalking();
+  const closed = (info: object) => ['onComMg_closeCommunication', { nbParticipantsLess: 0, ...info }];
+  manager.releaseCall(undefined, undefined, 'r2', 'r1');
+  expect([manager.isClosing('r1'), asked()]).toEqual([true, []]);
+  manager.releaseCall(undefined, 'sip7', 'r3');
+  manager.releaseCall('c7', 'sip8', 'r4');
+  expect(asked()).toEqual(['softphone HangupCall sip7', 'softphone HangupCall sip8']);
+  expect(events()).toEqual([
+    closed({ requestIdUsedDuringCallCreation: 'r1' }),
+    closed({ sipSessionId: 'sip7' }),
+    closed({ callId: 'c7' }),
+  ]);
+  manager.releaseCall(undefined, undefined, 'r5');
+  const error = { labelKey: 'GLOBAL_PARAMETER_ERROR', requestId: 'r5', calledApi: 'releaseCall' };
+  expect(events()).toMatchObject([['onComMg_ErrorOccurred', error]]);
+});
+
+test('a call that the server is still placing is over for the host at once', async () => {
+  const { manager, events } = await startTalking();
+  manager.library.conversations.add('c2');
+  const context = manager.getConversationContext('c2');
+  Object.assign(context?.audioFsm ?? {}, { current: 'WaitMakeCallRinging' });
+  Object.assign(context ?? {}, { SIPSessionId: 'NotYetDefined' });
+  manager.releaseCall('c2');
+  const closed = { callId: 'c2', nbParticipantsLess: 0, sipSessionId: 'NotYetDefined' };
+  expect([events(), manager.isClosing('c2')]).toEqual([[['onComMg_closeCommunication', closed]], true]);
+});
+
+test.each(['before', 'after'])('the user hangs up %s the softphone has begun to dial', async (when) => {
+  const { manager, events, company, root } = await startTalking();
+  company.calls.act('bo', 'dropMe');
+  await seconds(1);
+  const softphone = root.startedManager('localSipManager');
+  if (when === 'after') softphone?.MakeAudioCall('sip:5002@uc.example.com', 'r1');
+  manager.releaseCall(undefined, undefined, 'r2', 'r1');
+  if (when === 'before') softphone?.MakeAudioCall('sip:5002@uc.example.com', 'r1');
+  await seconds(1);
+  expect([company.calls.callsOf('cy'), manager.sipContextsStorage, manager.postConversationContexts]).toEqual([
+    [],
+    {},
+    {},
+  ]);
+  expect(events()).toContainEqual([
+    'onComMg_closeCommunication',
+    { nbParticipantsLess: 0, requestIdUsedDuringCallCreation: 'r1' },
+  ]);
+});
+
+test('without a connection the call ends on the phone, and at the server once it is back', async () => {
+  const { manager, context, callId, company, asked, events } = await startTalking();
+  company.reachable = false;
+  await seconds(1);
+  asked();
+  events();
+  manager.releaseCall(callId);
+  expect(events()).toEqual([['onComMg_closeCommunication', { callId, nbParticipantsLess: 0 }]]);
+  expect([asked(), context.hangUpUsingTamsa]).toEqual([['softphone HangupCall sip1'], 'HangUpMustBeDone']);
+});

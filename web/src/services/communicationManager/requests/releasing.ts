@@ -1,0 +1,221 @@
+import { logger } from '../../../infrastructure/logging';
+import { continued, operation } from '../../../infrastructure/operation';
+import type { ServiceError } from '../../../infrastructure/outcome';
+import { ManagerPart } from '../../managerParts';
+import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import { isNamedByReference, releaseDevices } from '../devices';
+import { closeUnusedMessages } from '../messages/unusedMessages';
+import { endNewSession } from '../softphone/outgoingSessions';
+import { softphoneOf } from '../softphone/sessionRecords';
+import { hasSession, livingSessions } from '../softphone/sipLink';
+import { giveUp } from './placingByServer';
+
+/** Milliseconds until messages that nobody has used are closed after the audio. */
+const BEFORE_MESSAGES = 500;
+/** A call that a nomadic user leaves may go on under another reference: milliseconds until it is left again. */
+const AGAIN = [100, 250, 500];
+/** Milliseconds for the server to end a call by itself that its exchange doesn't know any more. */
+const GRACE = 1800;
+
+/**
+ * The user has hung up, and the server can neither hear nor tell of it: the host is told at once, and the server at the next
+ * connection.
+ */
+export function showEnd(context: CConversationContext): void {
+  const { id, manager, mediasStatus } = context;
+  context.hangUpUsingTamsa = 'HangUpMustBeDone';
+  Object.assign(mediasStatus, { audio: false, video: false });
+  if (mediasStatus.im) {
+    context.announceMedia();
+    manager.sendOnUpdateCommunication(id, 'Idle');
+    return;
+  }
+  manager.sendOnCloseCommunicationEvent(id, 0);
+  // Until the server has heard of it, it tells of a call that the host takes to be over.
+  context.MDWCallState = 'Idle';
+}
+
+/** Hanging up. */
+export class Releasing extends ManagerPart<CCommunicationManager> {
+  /**
+   * Ends the user's part of a communication, named by the first of the ids that there is. True when its messages will be
+   * closed too.
+   */
+  @operation({
+    names: ['callId', 'sipSessionId', 'requestId', 'requestIdUsedDuringCallCreation'],
+    called: true,
+    answer: false,
+  })
+  releaseCall(
+    callId?: string,
+    sipSessionId?: string,
+    _requestId?: string,
+    requestIdUsedDuringCallCreation?: string,
+  ): boolean {
+    const { manager } = this;
+    manager.logCall();
+    if (callId) return this.#release(callId, sipSessionId);
+    if (sipSessionId) {
+      const { state } = manager.getSipContext(sipSessionId) ?? {};
+      this.#hangUp(sipSessionId);
+      if (state === 'SIP_dialingInProgress') endNewSession(manager, sipSessionId);
+      else if (!state) manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, sipSessionId);
+    } else if (requestIdUsedDuringCallCreation) {
+      const created = requestIdUsedDuringCallCreation;
+      manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, undefined, created);
+      // The softphone or the exchange may just have begun it, and the host not heard of that yet.
+      const session = livingSessions(manager).find(({ createdBy }) => createdBy === created);
+      const { placedCall } = manager;
+      if (session) endNewSession(manager, session.SIPSessionId);
+      else if (placedCall?.requestId === created) giveUp(manager, placedCall.callRef);
+      else manager.markAsClosing(created);
+    } else manager.refuse('GLOBAL_PARAMETER_ERROR', 'releaseCall() : neither a call nor a session is named !');
+    return false;
+  }
+
+  #release(callId: string, sipSessionId: string | undefined): boolean {
+    const { manager } = this;
+    manager.abandonJoin(callId);
+    if (isNamedByReference(manager)) {
+      this.#leave(callId);
+      return false;
+    }
+    const context = manager.getConversationContext(callId);
+    if (!context) {
+      this.#hangUp(sipSessionId);
+      manager.sendOnCloseCommunicationEvent(callId, 0);
+      if (callId === manager.placedCall?.callRef) giveUp(manager, callId);
+      return false;
+    }
+    const closesMessages = closeUnusedMessages(context, BEFORE_MESSAGES);
+    const ended = hasSession(context) ? context.SIPSessionId : sipSessionId;
+    if (hasSession(context)) {
+      if (this.#leaveConference(context)) return false;
+      this.#endSession(context);
+    } else this.#endWithoutSession(context, sipSessionId);
+    this.#leaveCall(callId);
+    if (manager.root.connectManager.isQadConnected()) {
+      this.#dropLeg(context, sipSessionId === ended ? undefined : sipSessionId);
+    }
+    return closesMessages;
+  }
+
+  #hangUp(sipSessionId: string | undefined): void {
+    if (sipSessionId) softphoneOf(this.manager)?.HangupCall(sipSessionId);
+  }
+
+  // On the phone
+
+  /** Whoever holds a conference of three together on his computer leaves the two others to each other. */
+  #leaveConference(context: CConversationContext): boolean {
+    const { id, manager, SIPSessionId, localParticipantCapabilities } = context;
+    const held = context.sipSessionInHold_CaseOfPyxConfWithQUIBEL;
+    const isHost = manager.isQUIBEL_ModeCurrentlyUsed(id) && localParticipantCapabilities.ableToDropAllParticipants;
+    if (!isHost || !held || manager.getSipContext(held)?.state !== 'SIP_held') return false;
+    softphoneOf(manager)?.transferConferenceCall(SIPSessionId as string, held);
+    return true;
+  }
+
+  #endSession(context: CConversationContext): void {
+    const { id, manager, SIPSessionId } = context;
+    // The softphone may answer at once.
+    context.SIPSessionId = undefined;
+    context.hangUpUsingTamsa = 'hangUpShouldBeDone';
+    this.#hangUp(SIPSessionId);
+    if (!this.#isRegistered()) manager.sendOnUpdateCommunication(id, context.MDWCallState);
+    if (manager.root.connectManager.isQadConnected()) return;
+    showEnd(context);
+  }
+
+  #endWithoutSession(context: CConversationContext, sipSessionId: string | undefined): void {
+    const { id, manager, MDWCallState } = context;
+    const isElsewhere = !context.SIPSessionId && manager.root.isApplicationWithStackSip();
+    if (isElsewhere) manager.sendOnUpdateCommunication(id, MDWCallState);
+    if (!sipSessionId) return;
+    this.#hangUp(sipSessionId);
+    if (!isElsewhere || MDWCallState !== 'Calling' || this.#isRegistered()) return;
+    context.hangUpUsingTamsa = manager.root.connectManager.isQadConnected() ? 'hangUpShouldBeDone' : 'HangUpMustBeDone';
+  }
+
+  #isRegistered(): boolean {
+    return softphoneOf(this.manager)?.getSIPRegistrationStatus() === 'connect';
+  }
+
+  // At the exchange
+
+  /** False when the web services can't be asked. */
+  #leave(callRef: string | undefined, answered?: (error?: ServiceError) => void): boolean {
+    const { library, root } = this.manager;
+    const isAsked = !!callRef && root.connectManager.zukConnectionState === 'loggedin';
+    if (isAsked) library.zukProtocol.dropMe(callRef, answered);
+    else logger.warn(this.logCategory, `The web services can't be asked to end the call ${callRef}`);
+    return isAsked;
+  }
+
+  #leaveCall(callId: string): void {
+    const { manager } = this;
+    const callRef = manager.getMyWuzAudioCallRef(callId);
+    const align = continued(this, (error?: ServiceError) => {
+      if (!error) return;
+      const { resultCode, comment } = error;
+      logger.warn(this.logCategory, `The call ${callId} can't be left : ${resultCode} ${comment}`);
+      const isUnknown = resultCode === 'ERROR_SERVICE' && comment?.includes('Call Reference not found');
+      if (isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, callRef));
+    });
+    if (!this.#leave(callRef, align)) return;
+    const routing = manager.root.startedManager('routingManager');
+    if (!routing) return;
+    if (!manager.isNomadic_sipModeCurrentlyUsed() && !routing.isNomadicGsmRoutingModeSelected()) return;
+    for (const delay of AGAIN) manager.later(delay, 'releaseCall', () => this.#leaveAgain(callRef));
+  }
+
+  #leaveAgain(callRef: string | undefined): void {
+    const { manager } = this;
+    this.#leave(callRef);
+    const next = Object.values(manager.conversationContexts).find(({ previousCallId }) => previousCallId === callRef);
+    if (next) this.#leave(manager.getMyWuzAudioCallRef(next.id));
+  }
+
+  /** Nobody will tell the call's end any more. The user may have called again meanwhile. */
+  #align(callId: string, callRef: string | undefined): void {
+    const { manager } = this;
+    const context = manager.getConversationContext(callId);
+    if (!context) return;
+    const status = context.participantsStatus[manager.me.userId ?? ''];
+    if (context.audioFsm.current === 'Idle' && !status?.audioLeg) return;
+    if (manager.getMyWuzAudioCallRef(callId) !== callRef) return;
+    if (context.mediasStatus.im) releaseDevices(context, 'all');
+    manager.endOwnAudio(callId);
+  }
+
+  // At the session server
+
+  /** Without a leg of the user's the call has hardly begun, or is over: a session that still stands for it ends too. */
+  #dropLeg(context: CConversationContext, otherSessionId: string | undefined): void {
+    const { id, manager, conversation, mediasStatus, audioFsm } = context;
+    const leg = conversation?.call.getMyId('audio');
+    if (leg) {
+      conversation?.call.modifyLeg('drop', [leg.id]);
+      return;
+    }
+    this.#hangUp(otherSessionId);
+    const isPlaced = !!conversation && audioFsm.current === 'WaitMakeCallRinging';
+    if (conversation && !isPlaced) this.#endAudio(context);
+    if (!conversation || (!mediasStatus.im && !mediasStatus.presentation)) manager.sendOnCloseCommunicationEvent(id, 0);
+    // His leg is still to come, and is dropped then. The host has heard of the end before.
+    if (isPlaced) manager.markAsClosing(id);
+  }
+
+  #endAudio(context: CConversationContext): void {
+    const { audioFsm, mediasStatus } = context;
+    if (audioFsm.current !== 'Idle') {
+      audioFsm.ev_dropped();
+      return;
+    }
+    if (!mediasStatus.audio && !mediasStatus.video) return;
+    Object.assign(mediasStatus, { audio: false, video: false });
+    context.sipCallIdLinkageAlreadySent = false;
+    context.announceMedia('', { localSipUsed: false });
+  }
+}

@@ -1,0 +1,74 @@
+import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import { type CalledPlace, placeOfUser } from '../devices';
+import { isAtComputer } from '../softphone/computerModes';
+import { softphoneOf } from '../softphone/sessionRecords';
+import type { Join } from '../state';
+
+/*
+ * Where a conference's bridge calls the user. The phone of a PYX user shows no video: his softphone does, on a device that it
+ * has for his calls at the computer, or on one for the video of conferences alone.
+ */
+
+/** Milliseconds after a conference. */
+const BEFORE_END = { computer: 200, phone: 500 };
+
+/** With video where the server won't tell of the user's leg. */
+export interface ConferencePlace extends CalledPlace {
+  readonly hasVideo?: boolean;
+}
+
+/** Nothing while the softphone is no such device. */
+export function placeFor(
+  manager: CCommunicationManager,
+  { videoRequested, phoneNumberToUse }: Join,
+): ConferencePlace | undefined {
+  const { me } = manager;
+  const softphone = softphoneOf(manager)?.localDeviceNumber;
+  const usual = placeOfUser(manager, !!videoRequested);
+  const wished = phoneNumberToUse && { phone: phoneNumberToUse, isElsewhere: phoneNumberToUse !== softphone };
+  const place = wished || usual;
+  const needsSoftphone = videoRequested
+    ? usual.phone !== undefined
+    : place.phone === me.local.mainDevice && isAtComputer(manager);
+  if (!me.isPyx || !needsSoftphone) return place;
+  if (!isVideoDevice(manager)) return undefined;
+  const hasVideo = softphoneOf(manager)?.sipConfig?.videoCapability === 'true';
+  if (videoRequested) return { ...place, hasVideo };
+  return hasVideo ? { phone: softphone, isElsewhere: false, hasVideo } : place;
+}
+
+/** Ends the softphone's calls, and its account. */
+export function stopSoftphone(manager: CCommunicationManager): void {
+  const softphone = softphoneOf(manager);
+  for (const { SIPSessionId } of Object.values(manager.sipContextsStorage)) softphone?.HangupCall(SIPSessionId);
+  softphone?.stopLocalStackSip();
+}
+
+/**
+ * Unless a conference is shown there, the softphone becomes the device of the user's calls at the computer again. On the phone
+ * it has none.
+ */
+export function endVideoDevice(manager: CCommunicationManager): void {
+  const contexts = Object.values(manager.conversationContexts);
+  const isUsed = contexts.some((context) => context.joinConfWithVideoCapabilityForPyxUser);
+  if (isUsed || manager.isNomadic_sipModeCurrentlyUsed()) return;
+  stopSoftphone(manager);
+  if (manager.isQUIBEL_ModeCurrentlyUsed()) softphoneOf(manager)?.fetchOwnConfiguration();
+}
+
+/** The same after a conference. */
+export function giveVideoDeviceBack({ manager, joinConfWithVideoCapabilityForPyxUser }: CConversationContext): void {
+  if (!joinConfWithVideoCapabilityForPyxUser) return;
+  const delay = manager.isQUIBEL_ModeCurrentlyUsed() ? BEFORE_END.computer : BEFORE_END.phone;
+  manager.later(delay, 'onIdle', () => endVideoDevice(manager));
+}
+
+/** The softphone of his calls is none while it is his main device. */
+function isVideoDevice(manager: CCommunicationManager): boolean {
+  if (manager.isNomadic_sipModeCurrentlyUsed()) return true;
+  const softphone = softphoneOf(manager);
+  const number = softphone?.localDeviceNumber;
+  const isForCalls = manager.isQUIBEL_ModeCurrentlyUsed() && number === manager.me.local.mainDevice;
+  return !!number && !isForCalls && softphone?.getSIPRegistrationStatus() === 'connect';
+}

@@ -1,0 +1,103 @@
+import { frontEnd } from '../../../infrastructure/frontEnds';
+import { logger } from '../../../infrastructure/logging';
+import { ManagerPart } from '../../managerParts';
+import type { CCommunicationManager } from '..';
+import { CGSMConversationContext } from '../records';
+import { serverlessRights, showServerlessCall, strangerOf } from './serverlessCalls';
+
+interface CellularEvent {
+  readonly state: string;
+  /** Nothing when the other party hides it. */
+  readonly number?: string;
+}
+
+const HIDDEN = 'anonymous';
+
+/** The phone's own cellular call: the line of a server call, or a private one. */
+export class CellularCall extends ManagerPart<CCommunicationManager> {
+  override start(): void {
+    const { manager } = this;
+    const { applicationType, nativeInterface } = manager.root;
+    if (!frontEnd(applicationType).hasCellularCalls) return;
+    const follow = manager.handler('onNativeInterface_GSMEvent', (event: CellularEvent) => this.#follow(event));
+    nativeInterface.subscribe(manager, 'onNativeInterface_GSMEvent', follow);
+  }
+
+  #follow({ state, number }: CellularEvent): void {
+    logger.info(this.logCategory, `The cellular call with ${number} is ${state}`);
+    if (state === 'incoming') this.#ring(number || HIDDEN);
+    else if (state === 'connected') this.#connect();
+    else if (state === 'disconnected') this.#end();
+  }
+
+  #ring(number: string): void {
+    const { manager } = this;
+    this.#replace(manager.gsmContext);
+    const cellular = new CGSMConversationContext(number, 'incoming');
+    manager.gsmContext = cellular;
+    const { gsmId } = cellular;
+    const contexts = Object.values(manager.conversationContexts);
+    const waiting = contexts.find(({ audioFsm }) => audioFsm.current === 'IncomingRingInProgress');
+    if (!waiting) {
+      const callerInfo = { ...strangerOf(number), isAnonymous: false };
+      const capabilities = serverlessRights(true);
+      manager.announce('onComMg_audioMediaInvitation', [{ callerInfo, capabilities, participants: [], gsmId }]);
+      return;
+    }
+    const leg = waiting.conversation?.call.getMyId('audio');
+    if (!leg) {
+      const text = 'audioFsm is IncomingRingInProgress but there is no leg audio for local user, callId= ';
+      logger.warn(this.logCategory, `${text}${waiting.id} !`);
+      return;
+    }
+    cellular.callId = waiting.id;
+    waiting.gsmId = gsmId;
+    waiting.audioFsm.ev_sip_ringing(leg.creator);
+  }
+
+  /** The host still shows a private call in which the user has spoken. */
+  #replace(former: CGSMConversationContext | undefined): void {
+    if (!former) return;
+    const { callState, number, isConnected, gsmId, callId } = former;
+    const line = 'GSM Event incoming while another GSM context is already opened !! old GSM Context: ';
+    logger.warn(this.logCategory, `${line} State=${callState} Number=${number}`);
+    const { manager } = this;
+    if (isConnected && !manager.getConversationContext(callId)) manager.sendOnCloseCommunicationEvent('', 0, gsmId);
+  }
+
+  #connect(): void {
+    const { manager } = this;
+    manager.gsmContext ??= new CGSMConversationContext(HIDDEN, 'connected');
+    const cellular = manager.gsmContext;
+    cellular.isConnected = true;
+    if (manager.getConversationContext(cellular.callId)) return;
+    const { participantManager } = manager.root;
+    const remoteParty = participantManager.serializeParticipant(participantManager.party(cellular.number));
+    showServerlessCall(manager, { gsmId: cellular.gsmId, newcomers: [remoteParty, manager.me.json], remoteParty });
+  }
+
+  #end(): void {
+    const { manager } = this;
+    const { gsmId, callId } = manager.gsmContext ?? {};
+    manager.gsmContext = undefined;
+    if (!gsmId) return;
+    const context = manager.getConversationContext(callId);
+    if (!context) {
+      manager.closeCallToastNotification('', '', gsmId);
+      manager.sendOnCloseCommunicationEvent('', 0, gsmId);
+      return;
+    }
+    if (context.gsmId !== gsmId) {
+      logger.info(this.logCategory, `GSM_disconnected ignored ConversationContext gsmId= ${context.gsmId}`);
+      return;
+    }
+    context.gsmId = undefined;
+    const { id, audioFsm, conversation, SIPSessionId } = context;
+    // The softphone may go on ringing for the same call.
+    const isRinging = manager.getSipContext(SIPSessionId)?.state === 'SIP_incoming';
+    if (audioFsm.current === 'IncomingRing' && !isRinging) manager.closeCallToastNotification(id);
+    if (audioFsm.current !== 'Conversation' || !conversation) return;
+    if (conversation.call.getMyId('audio')) manager.sendOnUpdateCommunication(id, 'Conversation');
+    else audioFsm.ev_dropped();
+  }
+}

@@ -1,0 +1,275 @@
+import { expect, test, vi } from 'vitest';
+import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { place, pyxCompany } from '../../../../../dev/routing';
+import { Company } from '../../../../../dev/server/company';
+import { startWithSoftphone } from '../../../../../dev/softphone';
+import { clear } from '../../../infrastructure/data';
+import type { SipInfos } from '../../localSipManager';
+import type { ManagerSlot } from '../../managers';
+import type { CCommunicationManager } from '..';
+import type { ParticipantStatus } from '../host/participantStatus';
+import { CLocalSIPConversationContext } from '../records';
+
+const [AL, BO] = ['al@example.com', 'bo@example.com'];
+
+/** A phone whose server calls and softphone sessions a test makes as it likes. */
+async function startCorrelating(options: StartOptions = {}) {
+  const phone = await startWithSoftphone('communicationManager', options);
+  const manager = phone.root.communicationManager as CCommunicationManager;
+  const push = (id: string, call: string[], legs: Record<string, string[]>) => {
+    phone.company.session.pushTo('al', 'UpdateCall', id, ...call);
+    for (const [userid, pairs] of Object.entries(legs)) {
+      const usual = [`userid=${userid}`, 'statustype=answered', 'statuscode=203'];
+      phone.company.session.pushTo(
+        'al',
+        'UpdateCallLeg',
+        id,
+        `p-${userid}`,
+        `${id}-${userid}`,
+        'audio',
+        ...usual,
+        ...pairs,
+      );
+    }
+    phone.company.session.pushTo('al', 'UpdateCallEnd', id);
+  };
+  /** Gives the context of a call in which "al" speaks with "bo". The pairs are of the leg of "al". */
+  const call = async (id: string, pairs: string[], state = 'ACTIVE', ofBo: string[] = []) => {
+    push(id, [`jeb.callData.state=${state}`], { [AL]: pairs, [BO]: ofBo });
+    await seconds(0.1);
+    const context = manager.getConversationContext(id);
+    if (!context) throw new Error(`There is no call ${id}`);
+    context.audioFsm.current = 'Idle';
+    context.SIPSessionId = undefined;
+    phone.events();
+    return context;
+  };
+  const session = (id: string, uuid: string, more: Partial<CLocalSIPConversationContext> = {}) => {
+    const record = Object.assign(new CLocalSIPConversationContext(id, uuid, 'SIP_ringing'), more);
+    manager.sipContextsStorage[id] = record;
+    return record;
+  };
+  return { ...phone, manager, call, session };
+}
+
+test('a call and its session know the same UUID', async () => {
+  const { manager, call, session } = await startCorrelating();
+  const [one, two, three] = [
+    await call('c1', ['wuz_callid=u1']),
+    await call('c2', [], 'ACTIVE', ['wuz_callid=u2']),
+    await call('c3', []),
+  ];
+  const found = (callUUID?: string, qadCallId?: string) =>
+    manager.getAssociatedConvContextByCallUUID({ callUUID, qadCallId });
+  expect([found('u1', 'c3'), found('u2'), found('', 'c3'), found('u7'), found()]).toEqual([
+    one,
+    two,
+    three,
+    undefined,
+    undefined,
+  ]);
+
+  session('s0', 'u1', { zombiStatus: true });
+  const record = session('s1', 'u1');
+  expect(['c1', 'c2', 'c3', 'c7'].map((id) => manager.associateConvContextWithSipContext(id))).toEqual([
+    's1',
+    undefined,
+    undefined,
+    undefined,
+  ]);
+  expect([one.SIPSessionId, record.QadSessionId]).toEqual(['s1', 'c1']);
+  two.SIPSessionId = 'SIP_MdwSession_7';
+  expect(manager.associateConvContextWithSipContext('c2')).toBe('SIP_MdwSession_7');
+});
+
+test.each([
+  [
+    'a transfer ends the held call',
+    ' TRANSFERRED ',
+    [['onComMg_closeCommunication', { callId: 'c1', nbParticipantsLess: 2 }]],
+  ],
+  [
+    'the held call stays, without the session',
+    '',
+    [['onComMg_sipCallIdLinkage', { callId: 'c1', sipSessionId: '-1' }]],
+  ],
+])('a session goes from a call on hold to another: %s', async (_name, cause, expected) => {
+  const { manager, call, session, events } = await startCorrelating();
+  const held = await call('c1', ['wuz_callid=u1'], 'HELD');
+  await call('c2', [`wuz_callid=${cause ? 'u2' : 'u1'}`, `wuz_cause=${cause}`, 'wuz_prev_call_ref=r1']);
+  session('s1', 'u1', { QadSessionId: 'c1' });
+  Object.assign(held, { SIPSessionId: 's1', sipCallIdLinkageAlreadySent: true });
+  held.audioFsm.current = 'OnHold';
+  manager.callUUIDMap['r1'] = 'u1';
+  expect(manager.associateConvContextWithSipContext('c2')).toBe('s1');
+  expect(held.SIPSessionId).toBeUndefined();
+  expect(events().filter(([name]) => expected.some(([other]) => other === name))).toEqual(expected);
+});
+
+test.each([false, true])('the server goes on with a call under another id, with messages: %s', async (hasMessages) => {
+  const { manager, call, session } = await startCorrelating();
+  const [former, context] = [await call('c1', ['wuz_callid=u1']), await call('c2', ['wuz_callid=u1'])];
+  session('s1', 'u1', { QadSessionId: 'c1', state: 'SIP_Connected' });
+  former.audioFsm.current = 'Conversation';
+  former.mediasStatus.im = hasMessages;
+  expect(manager.associateConvContextWithSipContext('c2')).toBe('s1');
+  expect(context.audioFsm.current).toBe('Conversation');
+  expect(manager.getConversationContext('c1')).toBe(hasMessages ? former : undefined);
+  expect(former.conversation?.call.getMyId('audio')).toBeUndefined();
+});
+
+test('a call can be answered where the softphone has a line for it', async () => {
+  const { manager, session } = await startCorrelating();
+  session('s1', 'u1', { sipCapabilities: { answer: true } });
+  session('s2', 'u2', { sipCapabilities: { answer: false } });
+  const sessions = [undefined, 'NotYetDefined', 'SIP_MdwSession_7', 's1', 's2', 's3'];
+  const answers = sessions.map((id) => manager.isAnswerAudioAllowedInCaseOfMultilinesDevice(id));
+  expect(answers).toEqual([true, true, true, true, false, false]);
+});
+
+test('a logout ends the sessions of the softphone, and what nobody else can present', async () => {
+  const { manager, call, session, softphone, root } = await startCorrelating();
+  const [alone, shared] = [await call('c1', []), await call('c2', [])];
+  for (const { mediasStatus } of [alone, shared]) mediasStatus.presentation = true;
+  const { conversation } = shared;
+  Object.assign(conversation?.call.legs['c2-bo@example.com'] ?? {}, { type: 'im', isleader: true });
+  const stopPresentation = vi.fn();
+  const { startedManager } = root;
+  vi.spyOn(root, 'startedManager').mockImplementation(((slot: ManagerSlot) =>
+    slot === 'presentationManager' ? { stopPresentation } : startedManager.call(root, slot)) as typeof startedManager);
+  session('s1', 'u1');
+  manager.releaseAllLocalSipCommunicationsAndPresentations();
+  expect(softphone.commands()).toEqual([['HangupCall', 's1']]);
+  expect(stopPresentation.mock.calls).toEqual([[{ callId: 'c1' }, expect.stringMatching(/^INTERNAL_REQUEST_\d+$/)]]);
+});
+
+// Users of a PYX call server
+
+/** The same for such a user, whose main device "5000" is of this type. */
+async function startPyx(type: 'DESKPHONE' | 'SOFTPHONE') {
+  const company = new Company();
+  const devices = [{ type, id: '5000', label: 'Main', subType: type === 'SOFTPHONE' ? 'SIP_Extension' : 'KDX4410' }];
+  company.people.hire('al', { userType: 'PYX', devices });
+  const phone = await startCorrelating({ company });
+  const { manager, call } = phone;
+  return {
+    ...phone,
+    /** A call in which the main device is in this state. */
+    callOn: async (id: string, state: string) => {
+      const context = await call(id, []);
+      clear(context.mapOfDevicesStates);
+      context.mapOfDevicesStates['5000'] = state;
+      return context;
+    },
+    find: (sessionId: string, signal_data: string, more: Partial<SipInfos> = {}) =>
+      manager.getAssociatedConvContextUsingSipInfoJustReceived_PYX_specific({ sessionId, signal_data, ...more })?.id,
+  };
+}
+
+test('the softphone as main device carries the call that is in the same state', async () => {
+  const { manager, callOn, session, find } = await startPyx('SOFTPHONE');
+  const link = (id: string) => manager.associateConvContextWithSipContext(id);
+  const sessions = {
+    dialing: session('dialing', '', { state: 'SIP_dialingInProgress' }),
+    ringing: session('ringing', ''),
+    stranger: session('stranger', '', { state: 'SIP_incoming', sipRemotePartyNumber: '5002' }),
+    bo: session('bo', '', { state: 'SIP_incoming', sipRemotePartyNumber: '5001' }),
+  };
+  const incoming = await callOn('in', 'RINGING_INCOMING');
+  incoming.participantsStatus[BO] = {} as ParticipantStatus;
+  await callOn('out', 'RINGING_OUTGOING');
+  await callOn('gone', 'RELEASING');
+  expect([find('ringing', 'ringing'), find('bo', 'incoming', { user_data: 'sip:5001@uc.example.com' })]).toEqual([
+    'out',
+    'in',
+  ]);
+  expect(find('stranger', 'incoming', { user_data: 'sip:5002@uc.example.com' })).toBeUndefined();
+  expect([link('in'), link('out'), link('gone'), link('out')]).toEqual(['bo', 'dialing', undefined, 'dialing']);
+  expect([sessions.bo.QadSessionId, find('bo', 'HELD')]).toEqual(['in', 'in']);
+
+  // What has called out can't be what came in.
+  await callOn('in', 'ACTIVE');
+  for (const { pyx_correlation: known } of [sessions.ringing]) expect(known.excludeList).toEqual({ in: true });
+  sessions.ringing.state = 'SIP_Connected';
+  expect([find('ringing', 'connected'), link('in')]).toEqual([undefined, undefined]);
+  delete manager.sipContextsStorage['stranger'];
+  const next = await callOn('next', 'ACTIVE');
+  expect([find('ringing', 'connected'), link('next'), next.SIPSessionId]).toEqual(['next', 'ringing', 'ringing']);
+});
+
+test('a call on the desk phone hides the session that carries it', async () => {
+  const { manager, callOn, session, find } = await startPyx('DESKPHONE');
+  const record = session('s1', '', { state: 'SIP_incoming' });
+  const context = await callOn('c1', '');
+  context.audioFsm.current = 'IncomingRing';
+  const look = vi.fn();
+  context.generateEventForAudioFSM = look;
+  const { call } = context.conversation ?? {};
+  Object.assign(call ?? {}, { 'jeb.callData.state': 'RINGING_INCOMING', 'jeb.callData.initialCalled': '5000' });
+  expect([find('s1', 'inprogress'), context.mapOfDevicesStates]).toEqual([undefined, { 5000: '' }]);
+  expect([find('s1', 'incoming'), context.mapOfDevicesStates]).toEqual([undefined, { 5000: 'RINGING_INCOMING' }]);
+  expect([record.pyx_correlation.doNotOpenToastInSipOnly, look.mock.calls]).toEqual([true, []]);
+  await seconds(0.01);
+  expect(look.mock.calls).toEqual([[call, Object.values(call?.legs ?? {})]]);
+
+  const id = manager.associateConvContextWithSipContext('c1');
+  expect(id).toMatch(/^SIP_MdwSession_\d+$/);
+  expect(manager.associateConvContextWithSipContext('c1')).toBe(id);
+  expect([context.pyxCorrelation, record.QadSessionId]).toEqual([{ realSIPSessionId: 's1' }, -1]);
+});
+
+test.each(['DESKPHONE', 'SOFTPHONE'] as const)(
+  'a conference with video calls the phone itself, beside a %s',
+  async (type) => {
+    const { manager, callOn, session, find } = await startPyx(type);
+    const [named, first] = [await callOn('c2', 'ACTIVE'), await callOn('c1', 'ACTIVE')];
+    for (const context of [named, first]) context.joinConfWithVideoCapabilityForPyxUser = true;
+    const record = session('s1', '', { state: 'SIP_incoming', sipRemotePartyNumber: '5000' });
+    expect(find('s1', 'incoming', { qadCallId: 'c1' })).toBe('c1');
+    expect([first.SIPSessionId, record.physicalSessionHiddenToUI]).toEqual(['s1', type === 'DESKPHONE']);
+    if (type === 'SOFTPHONE') return;
+    record.QadSessionId = -1;
+    expect(find('s1', 'incoming', { user_data: 'sip:5000@uc.example.com' })).toBe('c2');
+    named.SIPSessionId = undefined;
+    named.audioFsm.current = 'WaitMakeCallRinging';
+    expect([manager.associateConvContextWithSipContext('c2'), record.QadSessionId]).toEqual(['s1', 'c2']);
+  },
+);
+
+// At the computer
+
+test('the computer takes the calls of a PYX user, who has moved them there', async () => {
+  const company = pyxCompany();
+  company.routing.of('al').presentation = { destination: [place('PC', '5099', true)] };
+  const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
+  const { root, host, events } = await startSignedIn('communicationManager', { company, frontEnd });
+  const manager = root.communicationManager as CCommunicationManager;
+  const { conversations } = manager.library;
+  conversations.add('c1');
+  const states = manager.getConversationContext('c1')?.mapOfDevicesStates ?? {};
+  const isNomadic = (id?: string) => manager.isNomadic_sipModeCurrentlyUsed(id);
+  expect([isNomadic(), isNomadic('c1'), isNomadic('c7'), manager.isQUIBEL_ModeCurrentlyUsed()]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+  states['5000'] = 'ACTIVE';
+  expect(isNomadic('c1')).toBe(true);
+  states['5000'] = 'RELEASING';
+  expect(isNomadic('c1')).toBe(false);
+
+  // Its host knows which sessions there still are.
+  const shown = { SipOnlyMode: true, connectedEventsAlreadySent: true };
+  for (const [id, more] of Object.entries({ live: shown, hidden: {}, shown })) {
+    const record = new CLocalSIPConversationContext(id, id, 'SIP_Connected');
+    manager.sipContextsStorage[id] = Object.assign(record, more);
+  }
+  manager.makeAuditOfMapOfSipContexts();
+  host.register('nativeApplication', { isSipCallIdValid: (id: string) => ({ result: id === 'live' }) });
+  events();
+  manager.makeAuditOfMapOfSipContexts();
+  const { live, hidden, ...others } = manager.sipContextsStorage;
+  expect([live?.zombiStatus, hidden?.zombiStatus, others]).toEqual([false, true, {}]);
+  expect(events()).toEqual([['onComMg_closeCommunication', { nbParticipantsLess: 0, sipSessionId: 'shown' }]]);
+});

@@ -1,0 +1,115 @@
+import { logger } from '../../../infrastructure/logging';
+import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import type { CLocalSIPConversationContext } from '../records';
+import { tellFailedCall } from './dialingFailures';
+import { linkedCall, type SessionEvent } from './sessionRecords';
+
+const NO_MEDIA = { audio: false, video: false };
+
+/** The softphone has put the others on hold. */
+export function sessionHeld(manager: CCommunicationManager, { sessionId }: SessionEvent): void {
+  const record = manager.getSipContext(sessionId);
+  if (record?.state !== 'SIP_Connected') return;
+  record.state = 'SIP_held';
+  const call = linkedCall(manager, record);
+  if (call) manager.sendOnUpdateCommunication(call.id, 'Hold');
+  else logger.warn(manager.logCategory, `The host isn't told that ${sessionId} is on hold : the server knows no call`);
+}
+
+/** A session has ended, or could not begin. */
+export function sessionEnded(manager: CCommunicationManager, event: SessionEvent): void {
+  const { sessionId, reason } = event;
+  const record = manager.getSipContext(sessionId);
+  const isReplaced = reason === 'CallToReplace';
+  // Nothing that follows can link it to a call again, or keep it by failing.
+  if (!isReplaced) delete manager.sipContextsStorage[sessionId];
+  tellFailedCall(manager, event);
+  if (!record) {
+    logger.warn(manager.logCategory, `SIP disconnected event is received for an unknown Sip Session=${sessionId}`);
+    return;
+  }
+  if (isReplaced) {
+    endReplaced(manager, record);
+    return;
+  }
+  const call = linkedCall(manager, record);
+  // The host hasn't been told whose session it was.
+  if (call && record.isOffered) manager.closeCallToastNotification('', sessionId);
+  if (!call) endSession(manager, sessionId);
+  else if (call.SIPSessionId === sessionId) endLink(call, record);
+  else tellOtherSession(call);
+}
+
+/** Its successor takes the link to a server call over. Without one the host is told, unless such a call takes the session now. */
+function endReplaced(
+  manager: CCommunicationManager,
+  { SIPSessionId, SipOnlyMode, QadSessionId, connectedEventsAlreadySent }: CLocalSIPConversationContext,
+): void {
+  if (!SipOnlyMode || QadSessionId !== -1 || !connectedEventsAlreadySent) return;
+  manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, SIPSessionId);
+  delete manager.sipContextsStorage[SIPSessionId];
+}
+
+function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPConversationContext): void {
+  const { id, manager, audioFsm, mediasStatus, conversation } = call;
+  call.SIPSessionId = undefined;
+  call.sipCallIdLinkageAlreadySent = false;
+  returnToHeldSession(call);
+  if (audioFsm.current === 'IncomingRing') {
+    manager.closeCallToastNotification(id);
+    call.announceMedia('', { localSipUsed: false });
+  }
+  const hasLeg = () => !!conversation?.call.getMyId('audio');
+  if (audioFsm.current === 'Conversation' && conversation) {
+    if (!hasLeg()) audioFsm.ev_dropped();
+    else {
+      manager.sendOnUpdateCommunication(id, 'Conversation');
+      call.checkDynamicCapabilitiesChange(conversation.call, conversation.call.legs);
+    }
+  }
+  // The audio may just have ended here.
+  if (audioFsm.current !== 'Idle') return;
+  if (conversation && !hasLeg() && (mediasStatus.audio || mediasStatus.video)) {
+    Object.assign(mediasStatus, NO_MEDIA);
+    call.sipCallIdLinkageAlreadySent = false;
+    call.announceMedia('', { localSipUsed: false });
+  }
+  if (state === 'SIP_incoming') manager.closeCallToastNotification(id, SIPSessionId);
+}
+
+/** A computer's softphone that holds a conference of three together has a second session for it. */
+function returnToHeldSession(call: CConversationContext): void {
+  const { id, manager, sipSessionInHold_CaseOfPyxConfWithQUIBEL: held } = call;
+  if (!held || !manager.isQUIBEL_ModeCurrentlyUsed(id)) return;
+  if (manager.getSipContext(held)?.state !== 'SIP_Connected') return;
+  call.SIPSessionId = held;
+  call.sipSessionInHold_CaseOfPyxConfWithQUIBEL = undefined;
+}
+
+/** The call has gone on in another session, or on another device. */
+function tellOtherSession(call: CConversationContext): void {
+  const { id, manager, audioFsm, mediasStatus, MDWCallState } = call;
+  if (!mediasStatus.audio && !mediasStatus.video) return;
+  if (audioFsm.current === 'Idle') {
+    Object.assign(mediasStatus, NO_MEDIA);
+    call.announceMedia('', { localSipUsed: false });
+  } else if (!call.SIPSessionId) manager.sendOnUpdateCommunication(id, MDWCallState);
+}
+
+/** No server call has used the session. */
+function endSession(manager: CCommunicationManager, sessionId: string): void {
+  manager.closeCallToastNotification('', sessionId);
+  manager.send_onComMg_closeSipSession(sessionId);
+  manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, sessionId);
+  if (!manager.isNomadic_sipModeCurrentlyUsed()) return;
+  // Those that have it behind an id of their own.
+  for (const call of Object.values(manager.conversationContexts)) {
+    if (call.pyxCorrelation.realSIPSessionId !== sessionId) continue;
+    call.pyxCorrelation.realSIPSessionId = undefined;
+    call.SIPSessionId = undefined;
+    call.sipCallIdLinkageAlreadySent = false;
+    if (call.audioFsm.current === 'IncomingRing') manager.closeCallToastNotification(call.id);
+    call.announceMedia('', { localSipUsed: false });
+  }
+}

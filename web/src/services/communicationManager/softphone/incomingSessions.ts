@@ -1,0 +1,175 @@
+import { present } from '../../../infrastructure/data';
+import { frontEnd } from '../../../infrastructure/frontEnds';
+import { logger } from '../../../infrastructure/logging';
+import type { ParticipantJson } from '../../participantManager';
+import type { CCommunicationManager } from '..';
+import { acceptCallBack } from '../audio/callBack';
+import type { CConversationContext } from '../context';
+import type { CLocalSIPConversationContext } from '../records';
+import { serverlessRights } from './serverlessCalls';
+import {
+  findCall,
+  IN_CALL,
+  leaveSession,
+  linkedCall,
+  partyOf,
+  type SessionEvent,
+  softphoneOf,
+  updateRecord,
+  usesSecondStack,
+} from './sessionRecords';
+import { hasSession, linkBothWays, relink } from './sipLink';
+
+/** Milliseconds until the softphone can answer a session that it has just told of. */
+const READY = 100;
+
+/** The softphone is called: for a server call, or for one that the server doesn't know (yet). */
+export function sessionRings(manager: CCommunicationManager, event: SessionEvent): void {
+  const record = updateRecord(manager, event, 'SIP_incoming');
+  // While it rings, the softphone may tell of a change, and then of nothing else.
+  const { legCapabilities: { answer, drop, sendDtmf } = {}, isAnonymous } = event;
+  Object.assign(record.sipCapabilities, present({ answer, drop, sendDtmf }));
+  record.sipRemotePartyNumber = partyOf(manager, event) || record.sipRemotePartyNumber;
+  if (typeof isAnonymous === 'boolean') record.callerIsUsingAnonymousMode = isAnonymous;
+  const call = findCall(manager, event) ?? linkedCall(manager, record);
+  if (call) {
+    if (IN_CALL.includes(call.audioFsm.current)) record.QadSessionId = call.id;
+    else linkBothWays(call, record);
+    if (!call.conversation) {
+      logger.warn(manager.logCategory, `conversationContext opened without an active conversation : ${call.id} !`);
+      return;
+    }
+  }
+  if (call && call.audioFsm.current !== 'Idle') takeSession(call, record);
+  else offerSession(manager, event, record, call);
+}
+
+/** The session belongs to a call that has begun at the server. */
+function takeSession(call: CConversationContext, record: CLocalSIPConversationContext): void {
+  const { id, manager, audioFsm, audioFsmPreviousState, mediasStatus, conversation } = call;
+  const { SIPSessionId: sipSessionId, sipRemotePartyNumber: caller } = record;
+  const isDiverted = call.divertToLocalDeviceIsRequested_PleaseAutoAnswerCall;
+  call.divertToLocalDeviceIsRequested_PleaseAutoAnswerCall = false;
+  switch (audioFsm.current) {
+    case 'IncomingRing':
+      if (isDiverted) answerSoon(manager, record);
+      else manager.openCallToastNotification(id, caller);
+      return;
+    case 'IncomingRingInProgress': {
+      const leg = conversation?.call.getMyId('audio');
+      if (leg) audioFsm.ev_sip_ringing(leg.creator);
+      else logger.warn(manager.logCategory, `${id} rings for the user, and he has no audio leg there`);
+      break;
+    }
+    case 'ServiceInitiated':
+      // Another device of his adds audio to messages.
+      if (mediasStatus.im) manager.openCallToastNotification(id, caller);
+      return;
+    case 'WaitMakeCallRinging':
+    case 'WaitOutgoingRing':
+      if (audioFsmPreviousState === 'ServiceInitiated') {
+        manager.openCallToastNotification(id, call.firstCalled_userId);
+        return;
+      }
+      acceptCallBack(call, sipSessionId, 'softphone');
+      break;
+    case 'Conversation':
+    case 'OnHold':
+    case 'ActiveHold':
+      moveCall(call, record);
+      break;
+    default:
+      return;
+  }
+  if (frontEnd(manager.root.applicationType).unitTest) manager.unitTestFinished = true;
+}
+
+/** The user's call comes to the phone, or somebody is added to it. */
+function moveCall(call: CConversationContext, record: CLocalSIPConversationContext): void {
+  if (call.SIPSessionId === record.SIPSessionId) return;
+  if (hasSession(call)) leaveSession(call);
+  answerSoon(call.manager, record);
+  relink(call, record.SIPSessionId);
+}
+
+function answerSoon(manager: CCommunicationManager, { SIPSessionId, videoActivated }: CLocalSIPConversationContext) {
+  const takesVideo = !!frontEnd(manager.root.applicationType).videoCalls && !usesSecondStack(manager);
+  manager.later(READY, 'acceptSession', () => {
+    if (!manager.getSipContext(SIPSessionId)) return;
+    softphoneOf(manager)?.[videoActivated && takesVideo ? 'AcceptVideoCall' : 'AcceptCall'](SIPSessionId);
+  });
+}
+
+// Without a server call that rings
+
+function offerSession(
+  manager: CCommunicationManager,
+  event: SessionEvent,
+  record: CLocalSIPConversationContext,
+  call: CConversationContext | undefined,
+): void {
+  const { sessionId: sipSessionId, switchOperation, autoAnswer } = event;
+  if (switchOperation && hasCallToMove(manager)) {
+    record.switchOperation = true;
+    softphoneOf(manager)?.AcceptCall(sipSessionId);
+    return;
+  }
+  if (autoAnswer || record.pyx_correlation.doNotOpenToastInSipOnly) return;
+  const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
+  if (call) manager.send_onComMg_sipCallIdLinkage(call.id);
+  else if (isNomadic) record.physicalSessionHiddenToUI = false;
+  record.isOffered = !call;
+  const { videoActivated } = record;
+  const invitation = {
+    callId: call?.id ?? '',
+    callerInfo: { ...callerOf(manager, event, record), isAnonymous: record.callerIsUsingAnonymousMode },
+    capabilities: serverlessRights(manager.isAnswerAudioAllowedInCaseOfMultilinesDevice(sipSessionId)),
+    participants: [],
+    sipSessionId,
+    initialCalled: managerCalled(manager, event, record),
+  };
+  if (videoActivated) manager.announce('onComMg_videoMediaInvitation', [invitation]);
+  else {
+    const callerInfo = isNomadic ? undefined : invitation.callerInfo;
+    manager.announce('onComMg_audioMediaInvitation', [{ ...invitation, callerInfo }]);
+  }
+}
+
+/** The mark of a change of devices comes from the network: without a call of the user's it would open his microphone to anybody. */
+function hasCallToMove({ conversationContexts }: CCommunicationManager): boolean {
+  return Object.values(conversationContexts).some(({ audioFsm }) => IN_CALL.includes(audioFsm.current));
+}
+
+/** The name that the caller gives himself shows in the notice, and nowhere else once it is known who he is. */
+function callerOf(
+  { root }: CCommunicationManager,
+  { displayName }: SessionEvent,
+  { sipRemotePartyNumber }: CLocalSIPConversationContext,
+): ParticipantJson {
+  const { participantManager } = root;
+  const caller = participantManager.party(sipRemotePartyNumber);
+  if (caller?.type === 'PENDING') {
+    const { nickname, userid, phoneNumber, login } = caller;
+    if (displayName) caller.nickname = displayName;
+    if (!userid && !phoneNumber && login) caller.userid = login;
+    const isChanged = caller.nickname !== nickname || caller.userid !== userid;
+    if (isChanged) participantManager.updateParticipantUsingDataFromCommunicationMgr(caller);
+  }
+  const isBridge = participantManager.updateConferenceBridgeParticipant(caller);
+  const json = participantManager.serializeParticipant(caller);
+  return displayName && !isBridge ? { ...json, nickname: displayName } : { ...json };
+}
+
+/** Whose call an assistant gets. The record keeps it for the server call's notice. */
+function managerCalled(
+  { root, me }: CCommunicationManager,
+  { managerCalledLogin }: SessionEvent,
+  record: CLocalSIPConversationContext,
+): ParticipantJson | undefined {
+  if (!managerCalledLogin || managerCalledLogin === me.local.participant?.login) return undefined;
+  const called = root.participantManager.party(managerCalledLogin);
+  if (!called) return undefined;
+  record.initialCalled = called.phoneNumber;
+  record.sip_managerAssistantCase = true;
+  return root.participantManager.serializeParticipant(called);
+}

@@ -1,0 +1,255 @@
+import type { CCall } from '../../../infrastructure/conversation';
+import { freshTime, VIRTUAL_SIP_SESSION } from '../../../infrastructure/ids';
+import { logger } from '../../../infrastructure/logging';
+import { operation } from '../../../infrastructure/operation';
+import type { SipInfos } from '../../localSipManager';
+import { pyxSoftphone } from '../../localSipManager/devices';
+import { ManagerPart } from '../../managerParts';
+import type { CParticipant } from '../../participantManager';
+import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import { mainDeviceState } from '../devices';
+import { audioLegs } from '../legs';
+import type { CLocalSIPConversationContext } from '../records';
+import { linkedCall, partyOf } from './sessionRecords';
+import { hasSession, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
+
+/** Milliseconds after the softphone's word until the server's is looked at again. */
+const SECOND_LOOK = 10;
+
+/** A session in one of these states may carry what the server shows on the desk phone. */
+const CARRIES_CALL: readonly string[] = ['SIP_ringing', 'SIP_incoming', 'SIP_Connected'];
+
+type Session = CLocalSIPConversationContext;
+
+/** A call without a session. */
+interface OpenCall {
+  readonly context: CConversationContext;
+  readonly call: CCall;
+}
+
+/** Who is at the other end of a session. Only a bridge, or the user's own number, calls him into a conference. */
+interface Party {
+  readonly participant: CParticipant | undefined;
+  readonly isBridge: boolean;
+}
+
+/**
+ * The same for users of a PYX call server, by the state of the user's main device in the call. With a desk phone as the
+ * main device the softphone carries what the server shows there: the call gets a made-up session id, and keeps the
+ * softphone's own beside it. Or the softphone is the main device itself.
+ */
+export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
+  @operation('sipInfos')
+  getAssociatedConvContextUsingSipInfoJustReceived_PYX_specific(sipInfos: SipInfos): CConversationContext | undefined {
+    const { manager } = this;
+    if (!manager.me.isPyx) {
+      logger.warn(this.logCategory, 'The user has no PYX call server : the call UUID tells');
+      return manager.getAssociatedConvContextByCallUUID(sipInfos);
+    }
+    const session = manager.getSipContext(sipInfos.sessionId);
+    if (!session) return undefined;
+    const linked = linkedCall(manager, session);
+    if (linked) return linked;
+    switch (this.#mainDevice()) {
+      case 'desk phone':
+        return this.#callOfDeskPhone(session, sipInfos);
+      case 'softphone':
+        return this.#callOfSoftphone(session, sipInfos);
+      default:
+        return undefined;
+    }
+  }
+
+  @operation('callId')
+  associateConvContextWithSipContext_PYX_specific(callId: string): string | undefined {
+    const { manager } = this;
+    const context = manager.getConversationContext(callId);
+    const call = context?.conversation?.call;
+    if (!manager.root.isApplicationWithStackSip() || !context || !call?.getMyId('audio')) return undefined;
+    if (!hasSession(context)) this.#findSession(context, call);
+    return sessionOf(context);
+  }
+
+  #findSession(context: CConversationContext, call: CCall): void {
+    const mainDevice = this.#mainDevice();
+    if (!mainDevice) return;
+    this.manager.makeAuditOfMapOfSipContexts();
+    if (mainDevice === 'desk phone' && this.#joinConference(context)) return;
+    const state = mainDeviceState(context);
+    if (!state) {
+      const text = 'mainDevice is not used by this communication for the moment ; no association !';
+      logger.debug(this.logCategory, `${context.id} : ${text}`);
+    } else if (mainDevice === 'desk phone') this.#hideSession(context);
+    else {
+      const session = this.#sessionOfSoftphone(context, call, state);
+      if (session) linkBothWays(context, session);
+    }
+  }
+
+  #mainDevice(): 'desk phone' | 'softphone' | undefined {
+    const { local } = this.manager.me;
+    if (local.getDataOfThisDevice(local.mainDevice)?.type === 'DESKPHONE') return 'desk phone';
+    return pyxSoftphone(local) && 'softphone';
+  }
+
+  #openCalls(): OpenCall[] {
+    return Object.values(this.manager.conversationContexts).flatMap((context) => {
+      const call = hasSession(context) ? undefined : context.conversation?.call;
+      return call ? { context, call } : [];
+    });
+  }
+
+  #partyOf(number: string): Party {
+    const { me, root } = this.manager;
+    const participant = root.participantManager.party(number);
+    const isOwn = !!participant?.phoneNumber && participant.phoneNumber === me.phoneNumber;
+    return { participant, isBridge: isOwn || root.systemManager.isNumberToCallIsABridgeNumber(number) };
+  }
+
+  // The desk phone
+
+  /** The call isn't linked yet where it has no part in a conference with video: its next update does it. */
+  #callOfDeskPhone(session: Session, sipInfos: SipInfos): CConversationContext | undefined {
+    const { signal_data: signal, qadCallId } = sipInfos;
+    if (signal !== 'incoming' && signal !== 'ringing' && signal !== 'connected') return undefined;
+    const isIncoming = signal === 'incoming';
+    const calls = this.#openCalls();
+    const ownCalls = calls.filter(({ call }) => call.getMyId('audio'));
+    if (isIncoming) {
+      const joined =
+        (qadCallId && joinedWithVideo(calls, qadCallId)) ||
+        (this.#partyOf(partyOf(this.manager, sipInfos)).isBridge && joinedWithVideo(ownCalls));
+      if (joined) {
+        carryVideo(joined, session);
+        this.manager.send_onComMg_sipCallIdLinkage(joined.id);
+        return joined;
+      }
+    }
+    for (const { context, call } of ownCalls) this.#lookAgain(context, call, session, isIncoming);
+    return undefined;
+  }
+
+  #lookAgain(context: CConversationContext, call: CCall, session: Session, isIncoming: boolean): void {
+    const { manager, mapOfDevicesStates, id } = context;
+    const { mainDevice } = manager.me.local;
+    const { 'jeb.callData.state': state, 'jeb.callData.initialCalled': called } = call;
+    // The server hasn't told yet that the desk phone rings.
+    if (isIncoming && state === 'RINGING_INCOMING' && called === mainDevice) mapOfDevicesStates[mainDevice] ||= state;
+    if (!mainDeviceState(context)) return;
+    manager.later(SECOND_LOOK, 'generateEventForAudioFSM', () => {
+      if (manager.getConversationContext(id) === context) context.generateEventForAudioFSM(call, audioLegs(call));
+    });
+    if (isIncoming && context.audioFsm.current === 'IncomingRing')
+      session.pyx_correlation.doNotOpenToastInSipOnly = true;
+  }
+
+  /** A conference that the user joins with video calls him on the phone. */
+  #joinConference(context: CConversationContext): boolean {
+    const { id, manager, audioFsm, audioFsmPreviousState, joinConfWithVideoCapabilityForPyxUser } = context;
+    const isPlaced =
+      audioFsm.current === 'WaitMakeCallRinging' ||
+      (audioFsm.current === 'WaitOutgoingRing' && audioFsmPreviousState === 'WaitMakeCallRinging');
+    if (!joinConfWithVideoCapabilityForPyxUser || !isPlaced) return false;
+    const session = livingSessions(manager).find(
+      ({ state, sipRemotePartyNumber: number }) => state === 'SIP_incoming' && number && this.#partyOf(number).isBridge,
+    );
+    if (!session) return false;
+    carryVideo(context, session);
+    session.QadSessionId = id;
+    return true;
+  }
+
+  /** The host knows the call under the made-up id, and doesn't see the softphone's session. */
+  #hideSession(context: CConversationContext): void {
+    const session = livingSessions(this.manager).find(
+      ({ usedForCT_UserVideoFeatures, state }) => !usedForCT_UserVideoFeatures && CARRIES_CALL.includes(state),
+    );
+    if (!session) return;
+    relink(context, `${VIRTUAL_SIP_SESSION}${freshTime()}`);
+    context.pyxCorrelation.realSIPSessionId = session.SIPSessionId;
+  }
+
+  // The softphone
+
+  #callOfSoftphone(session: Session, sipInfos: SipInfos): CConversationContext | undefined {
+    const { manager } = this;
+    const { excludeList } = session.pyx_correlation;
+    const calls = this.#openCalls().map((open) => ({ ...open, state: mainDeviceState(open.context) }));
+    switch (sipInfos.signal_data) {
+      case 'ringing':
+        return calls.find(({ context: { id }, state }) => {
+          if (state === 'RINGING_INCOMING') excludeList[id] = true;
+          return state === 'RINGING_OUTGOING' || state === 'DIALING';
+        })?.context;
+      case 'incoming': {
+        const joined = sipInfos.qadCallId && joinedWithVideo(calls, sipInfos.qadCallId);
+        if (joined) {
+          linkBothWays(joined, session);
+          manager.send_onComMg_sipCallIdLinkage(joined.id);
+          return joined;
+        }
+        const caller = this.#partyOf(partyOf(this.manager, sipInfos));
+        return calls.find((open) => open.state === 'RINGING_INCOMING' && isExpected(open, caller))?.context;
+      }
+      case 'connected': {
+        const free = this.#freeSessions().filter((other) => !other.beeingReplacedSoonByAnotherSipSession);
+        if (free.length === 1) {
+          return calls.find(({ context, state }) => state === 'ACTIVE' && !excludeList[context.id])?.context;
+        }
+        const text =
+          'sip context is connected ; but more than one localSip Context not yet associated : no association, it could be too much hasardous !';
+        logger.debug(this.logCategory, text);
+        return undefined;
+      }
+      default:
+        return undefined;
+    }
+  }
+
+  #sessionOfSoftphone(context: CConversationContext, call: CCall, deviceState: string): Session | undefined {
+    const { id } = context;
+    const free = this.#freeSessions();
+    switch (deviceState) {
+      case 'RINGING_OUTGOING':
+        return free.find(({ state }) => state === 'SIP_ringing' || state === 'SIP_dialingInProgress');
+      case 'RINGING_INCOMING':
+        return free.find(({ state, pyx_correlation, sipRemotePartyNumber: number }) => {
+          if (state === 'SIP_ringing') pyx_correlation.excludeList[id] = true;
+          return state === 'SIP_incoming' && number && isExpected({ context, call }, this.#partyOf(number));
+        });
+      case 'ACTIVE':
+        return free.find(
+          ({ state, beeingReplacedSoonByAnotherSipSession, pyx_correlation }) =>
+            state === 'SIP_Connected' && !beeingReplacedSoonByAnotherSipSession && !pyx_correlation.excludeList[id],
+        );
+      default:
+        return undefined;
+    }
+  }
+
+  #freeSessions(): Session[] {
+    return livingSessions(this.manager).filter(({ QadSessionId }) => QadSessionId === -1);
+  }
+}
+
+/** The conference among these calls that the user joins with video: the one of that id, or the first. */
+function joinedWithVideo(calls: readonly OpenCall[], id?: string): CConversationContext | undefined {
+  return calls
+    .map(({ context }) => context)
+    .find((context) => context.joinConfWithVideoCapabilityForPyxUser && (!id || context.id === id));
+}
+
+/** Whether the party at the other end of a session may be the one who calls the user in this call. */
+function isExpected({ context, call }: OpenCall, { participant, isBridge }: Party): boolean {
+  const { joinConferenceRequested, participantsStatus } = context;
+  if (isBridge && call.bix_conference && joinConferenceRequested) return true;
+  return !!participant?.userid && !!participantsStatus[participant.userid];
+}
+
+/** The softphone's session carries a conference's video, and the host doesn't see it as a communication of its own. */
+function carryVideo(context: CConversationContext, session: Session): void {
+  context.pyxCorrelation.realSIPSessionId = session.SIPSessionId;
+  relink(context, session.SIPSessionId);
+  session.physicalSessionHiddenToUI = true;
+}

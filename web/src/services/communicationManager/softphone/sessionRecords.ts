@@ -1,0 +1,86 @@
+import { frontEnd } from '../../../infrastructure/frontEnds';
+import type { CLocalSipManager, SipInfos } from '../../localSipManager';
+import type { CCommunicationManager } from '..';
+import type { AudioState } from '../audio/audioMachine';
+import type { CConversationContext } from '../context';
+import { CLocalSIPConversationContext } from '../records';
+
+/* What the steps of `softphoneSessions.ts` have in common. */
+
+/** What the softphone tells of one of its sessions. */
+export type SessionEvent = SipInfos & { readonly sessionId: string };
+
+/** The user speaks, or has the others on hold. */
+export const IN_CALL: readonly AudioState[] = ['Conversation', 'OnHold', 'ActiveHold'];
+
+export function softphoneOf({ root }: CCommunicationManager): CLocalSipManager | undefined {
+  return root.startedManager('localSipManager');
+}
+
+/** Some hosts have a second SIP stack, which takes no video calls and doesn't say why one has failed. */
+export function usesSecondStack(manager: CCommunicationManager): boolean {
+  const { showsVideoOfOwnStackOnly } = frontEnd(manager.root.applicationType);
+  return showsVideoOfOwnStackOnly === true && !softphoneOf(manager)?.isTamsaUsed;
+}
+
+/** Makes a session's record, in place of an older one. */
+export function openRecord(
+  manager: CCommunicationManager,
+  { sessionId, callUUID = '' }: SessionEvent,
+  state: CLocalSIPConversationContext['state'],
+): CLocalSIPConversationContext {
+  if (!sessionId) throw new Error('The softphone tells of a session without its id');
+  const record = new CLocalSIPConversationContext(sessionId, callUUID, state);
+  manager.sipContextsStorage[sessionId] = record;
+  return record;
+}
+
+/** Brings a session's record up to date, or makes it. */
+export function updateRecord(
+  manager: CCommunicationManager,
+  event: SessionEvent,
+  state: CLocalSIPConversationContext['state'],
+): CLocalSIPConversationContext {
+  const record = manager.getSipContext(event.sessionId) ?? openRecord(manager, event, state);
+  record.state = state;
+  if (event.callUUID) record.UniqueCallUUId = event.callUUID;
+  if (hasVideo(manager, event)) record.videoActivated = true;
+  return record;
+}
+
+export function hasVideo(
+  { MEDIA_TYPE_VIDEO, MEDIA_TYPE_AUDIOVIDEO }: CCommunicationManager,
+  { media_type }: SessionEvent,
+): boolean {
+  return [MEDIA_TYPE_VIDEO, MEDIA_TYPE_AUDIOVIDEO].some((type) => type === Number(media_type));
+}
+
+/** The other party's number, or his SIP address where he is outside the company. */
+export function partyOf({ root }: CCommunicationManager, { user_data = '', requestId }: SipInfos): string {
+  return root.participantManager.getPhoneNumberFromSipUri(user_data, requestId);
+}
+
+/** The server call that a session is linked to. */
+export function linkedCall(
+  manager: CCommunicationManager,
+  { QadSessionId }: CLocalSIPConversationContext,
+): CConversationContext | undefined {
+  return manager.conversationContexts[QadSessionId];
+}
+
+/** Finds the server call of a session: by its UUID, or for a PYX user by the state of his devices. */
+export function findCall(
+  manager: CCommunicationManager,
+  event: SessionEvent,
+  named: Pick<SipInfos, 'callUUID' | 'qadCallId'> = event,
+): CConversationContext | undefined {
+  if (!manager.me.isPyx) return manager.getAssociatedConvContextByCallUUID(named);
+  const isAsked = event.signal_data === 'incoming' || manager.root.isApplicationWithStackSip();
+  return isAsked ? manager.getAssociatedConvContextUsingSipInfoJustReceived_PYX_specific(event) : undefined;
+}
+
+/** The call goes on in another session: the one that it had ends. */
+export function leaveSession({ manager, SIPSessionId = '' }: CConversationContext): void {
+  softphoneOf(manager)?.HangupCall(SIPSessionId);
+  delete manager.sipContextsStorage[SIPSessionId];
+}

@@ -1,0 +1,78 @@
+import { VIRTUAL_SIP_SESSION } from '../../../infrastructure/ids';
+import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import type { CLocalSIPConversationContext } from '../records';
+
+/*
+ * The link between a server call and the session of the phone's softphone that carries it: the context's `SIPSessionId`
+ * and the session record's `QadSessionId`. Ask these functions: the text has four meanings.
+ *
+ *   nothing                the phone's softphone has no part in the call
+ *   SIP_NOT_YET_DEFINED    it has, and its session isn't known yet
+ *   "SIP_MdwSession_…"     made up here, for a call that the server shows on the desk phone: the softphone's own session
+ *                          stands in `pyxCorrelation.realSIPSessionId`
+ *   any other              the softphone's own id. Its record may be gone: `manager.getSipContext` gives it
+ */
+export const SIP_NOT_YET_DEFINED = 'NotYetDefined';
+
+type Linked = Pick<CConversationContext, 'SIPSessionId'>;
+
+/** The flag `localSipUsed` of the events. */
+export function carriedByPhone({ SIPSessionId }: Linked): boolean {
+  return !!SIPSessionId;
+}
+
+export function hasSession({ SIPSessionId }: Linked): boolean {
+  return !!SIPSessionId && SIPSessionId !== SIP_NOT_YET_DEFINED;
+}
+
+/** The session that has the call, be it a made-up one. */
+export function sessionOf(context: Linked | undefined): string | undefined {
+  return context && hasSession(context) ? context.SIPSessionId : undefined;
+}
+
+/** The session that the softphone takes commands for. */
+export function softphoneSession(context: Linked): string | undefined {
+  const session = sessionOf(context);
+  return session?.startsWith(VIRTUAL_SIP_SESSION) ? undefined : session;
+}
+
+/** The session that carries the call: the one that it has, or one that is found now. */
+export function findSession({ id, manager }: CConversationContext): string | undefined {
+  return manager.root.isApplicationWithStackSip() ? manager.associateConvContextWithSipContext(id) : undefined;
+}
+
+/** Looks for a session where the call has none. Gives it when it is found. */
+export function findMissingSession(context: CConversationContext): string | undefined {
+  return hasSession(context) ? undefined : findSession(context);
+}
+
+/** Links the call to a session, and leaves the session's record as it is. The host hears of a new link again. */
+export function relink(context: CConversationContext, sipSessionId: string): void {
+  if (context.SIPSessionId === sipSessionId) return;
+  context.SIPSessionId = sipSessionId;
+  context.sipCallIdLinkageAlreadySent = false;
+}
+
+export function linkBothWays(context: CConversationContext, record: CLocalSIPConversationContext): void {
+  relink(context, record.SIPSessionId);
+  record.QadSessionId = context.id;
+}
+
+/** Takes the link back from the host, where it was told of it. */
+export function unlinkForHost(context: CConversationContext): void {
+  if (!context.sipCallIdLinkageAlreadySent) return;
+  context.sipCallIdLinkageAlreadySent = false;
+  context.manager.announce('onComMg_sipCallIdLinkage', [{ callId: context.id, sipSessionId: '-1' }]);
+}
+
+/** The softphone's sessions, without those that it has forgotten. */
+export function livingSessions({ sipContextsStorage }: CCommunicationManager): CLocalSIPConversationContext[] {
+  return Object.values(sipContextsStorage).filter(({ zombiStatus }) => !zombiStatus);
+}
+
+/** Somebody talks on the softphone. */
+export function isSoftphoneBusy(manager: CCommunicationManager): boolean {
+  manager.makeAuditOfMapOfSipContexts();
+  return livingSessions(manager).some(({ state }) => state === 'SIP_Connected');
+}

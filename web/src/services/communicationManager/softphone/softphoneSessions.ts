@@ -1,0 +1,53 @@
+import { frontEnd } from '../../../infrastructure/frontEnds';
+import { logger } from '../../../infrastructure/logging';
+import { type Failure, guard } from '../../../infrastructure/operation';
+import type { SipInfos } from '../../localSipManager';
+import { ManagerPart } from '../../managerParts';
+import type { CCommunicationManager } from '..';
+import { sessionConnected } from './connectedSessions';
+import { serviceFailed } from './dialingFailures';
+import { sessionEnded, sessionHeld } from './endedSessions';
+import { sessionRings } from './incomingSessions';
+import { sessionDials, sessionReplaced, sessionRingsThere } from './outgoingSessions';
+import type { SessionEvent } from './sessionRecords';
+import { sessionMuted } from './sessionVideo';
+
+/** By `signal_data`. What isn't here has no consequence. */
+const STEPS = new Map<string, (manager: CCommunicationManager, event: SessionEvent) => void>([
+  ['inprogress', sessionDials],
+  ['incoming', sessionRings],
+  ['session_changed', sessionReplaced],
+  ['ringing', sessionRingsThere],
+  ['connected', sessionConnected],
+  ['HELD', sessionHeld],
+  ['legModified', sessionMuted],
+  ['disconnected', sessionEnded],
+  ['information_service', serviceFailed],
+]);
+
+/** The sessions of the phone's own softphone, from the first sign of one to its end. */
+export class SoftphoneSessions extends ManagerPart<CCommunicationManager> {
+  override start(): void {
+    const { manager } = this;
+    const { applicationType, localSipManager } = manager.root;
+    if (!frontEnd(applicationType).showsSoftphoneCalls) return;
+    const name = 'onLocalSipMgr_SIPAudioVideo';
+    const take = guard(this, name, (event: SipInfos) => this.#take(event), { names: ['event'], report: 'event' });
+    localSipManager.subscribe(manager, name, manager.handler(name, take));
+  }
+
+  #take(event: SipInfos): void {
+    const { sessionId = '', signal_data } = event;
+    logger.info(
+      this.logCategory,
+      `ComMgr will handle this Sip Event : SIP_SessionId=${sessionId} signal_data=${signal_data}`,
+    );
+    STEPS.get(signal_data)?.(this.manager, { ...event, sessionId });
+  }
+
+  /** The error says with what event. */
+  override operationFailed({ message, call }: Failure): void {
+    const { signal_data } = call.args[0] as SipInfos;
+    super.operationFailed({ message: `${message} : event ${signal_data} `, call });
+  }
+}
