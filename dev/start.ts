@@ -4,39 +4,30 @@ import { Writable } from 'node:stream';
 import { parseArgs } from 'node:util';
 import { usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
-import { EVENTS as CALL_EVENTS } from '../web/src/services/communicationManager/events';
 import type { CQOR } from '../web/src/services/qor';
 import { CIDroidMain } from '../web/src/ui_android/start';
-import { CONNECTION_EVENTS, Phone, type PhoneEvent } from './phone';
-import { Company } from './server/company';
+import { foundCompany, startDay } from './demonstration';
+import { Phone, type PhoneEvent } from './phone';
 import { PRIVATE, PUBLIC } from './server/webServices';
 
 /**
  * Runs the middleware beside a small phone host and prints what the host hears, one event a line. Without arguments it
- * signs a demonstration user in to a company server on this machine, where he calls a colleague.
+ * signs a demonstration user in to a company server on this machine, and shows the first minutes of his day.
  */
-const EVENTS = {
-  connectManager: CONNECTION_EVENTS,
-  systemManager: [
-    'onSystemMgr_initApplication',
-    'onSystemMgr_servicesInterfaceRestrictions',
-    'onSystemMgr_serversLoaded',
-    'onSystemMgr_systemParametersChange',
-    'onSystemMgr_meetingPasswordPolicyChange',
-    'onSystemMgr_maxConferenceDurationChange',
-    'onSystemMgr_presentationsTypesChange',
-    'onSystemMgr_dialingRulesPositioned',
-    'onSystemMgr_ErrorOccurred',
-  ],
-  communicationManager: Object.keys(CALL_EVENTS),
-};
+/** Whose events are printed. */
+const FOLLOWED = [
+  'connectManager',
+  'systemManager',
+  'participantManager',
+  'meetingManager',
+  'historyManager',
+  'communicationManager',
+] as const;
 const LONGEST_SIGN_IN = 60_000;
-/** Milliseconds between two steps of the demonstration. */
-const PACE = 1000;
 
 const given = readOptions();
 const { server = PRIVATE, login = 'al' } = given;
-const company = given.server === undefined ? new Company() : undefined;
+const company = given.server === undefined ? foundCompany() : undefined;
 const origin = await company?.listen();
 const password = company ? 'pw' : (process.env['UC_PASSWORD'] ?? (await askPassword()));
 
@@ -63,7 +54,9 @@ process.stdout.on('error', stop);
 
 function onReady(): void {
   const bridge = phone.lookup('QORGap') as { subscribe(path: string, event: string): boolean };
-  for (const [manager, events] of Object.entries(EVENTS)) for (const event of events) bridge.subscribe(manager, event);
+  for (const manager of FOLLOWED) {
+    for (const event of root.startedManager(manager)?.eventNames() ?? []) bridge.subscribe(manager, event);
+  }
   root.connectManager.login(login, password, false, undefined, server);
 }
 
@@ -77,7 +70,7 @@ function onEvent({ name, data }: PhoneEvent): void {
     if (process.stdin.readableEnded) stop();
     else process.stdin.resume().once('end', stop);
   }
-  if (company && record['key'] === 'APPLICATION_READY') demonstrate(company);
+  if (company && record['key'] === 'APPLICATION_READY') startDay(company, root);
   if (name === 'onConnectionMgr_Disconnect' && record['cause'] === 'LOGOUT' && isStopping) {
     // The rest of the logout leaves first.
     setImmediate(() => process.exit());
@@ -86,23 +79,6 @@ function onEvent({ name, data }: PhoneEvent): void {
     const reason = [record['comment'], record['code'] && `(${record['code']})`].filter(Boolean).join(' ');
     giveUp(`${login} can't sign in to ${server}: ${reason || 'no reason given'}`);
   }
-}
-
-/** The user calls a colleague from his desk phone, puts him on hold for a moment, and hangs up. */
-function demonstrate({ calls }: Company): void {
-  const manager = root.startedManager('communicationManager');
-  const call = () => ({ callId: Object.keys(manager?.conversationContexts ?? {})[0] });
-  const steps = [
-    () => {
-      manager?.setDialFromMode(true);
-      manager?.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'call');
-    },
-    () => calls.act('bo', 'answer'),
-    () => manager?.holdCall(call(), 'hold'),
-    () => manager?.retrieveCall(call(), 'retrieve'),
-    () => manager?.releaseCall(call().callId),
-  ];
-  for (const [index, step] of steps.entries()) setTimeout(step, (index + 1) * PACE);
 }
 
 const tooLong = setTimeout(

@@ -23,6 +23,8 @@ export interface Person extends Profile {
   /** Where he calls his voicemail, and what kind it is. */
   voiceMail: string;
   voiceMailType: string;
+  /** The logins of colleagues who are among his contacts when he first signs in. */
+  contacts: readonly string[];
 }
 
 export const BO: Profile = {
@@ -66,6 +68,7 @@ export class People extends Map<string, Person> {
       devices: [{ type: 'DESKPHONE', id: `desk${index + 1}`, label: 'Desk', subType: '' }],
       voiceMail: '5999',
       voiceMailType: 'VM_UM',
+      contacts: [],
       ...this.get(login),
       ...details,
     };

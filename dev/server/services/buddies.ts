@@ -25,7 +25,13 @@ export function serveBuddies({ session, people }: { session: SessionServer; peop
   /** Until when a user id's changes are told to whoever has asked for his presence, by login. */
   const followers = new Map<string, Map<string, number>>();
   const rosterOf = (login: string) => {
-    const roster: Roster = rosters.get(login) ?? { groups: new Set(['~']), buddies: new Map() };
+    const known = rosters.get(login);
+    if (known) return known;
+    const buddies = Array.from(people.get(login)?.contacts ?? [], (contact): [string, Buddy] => {
+      const userid = people.userIdOf(contact);
+      return [userid, { userid, alias: '', type: 'contact', groups: new Set(['~']) }];
+    });
+    const roster: Roster = { groups: new Set(['~']), buddies: new Map(buddies) };
     rosters.set(login, roster);
     return roster;
   };
