@@ -36,7 +36,6 @@ connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () => {
 const [begin, cpu] = [performance.now(), process.cpuUsage()];
 await new Promise<void>((ready) => {
   systemManager.subscribe(null, 'onSystemMgr_initApplication', ({ key }) => {
-    process.stderr.write(`${(performance.now() - begin).toFixed(0)} ${key}\n`);
     if (key === 'APPLICATION_READY') ready();
     return true;
   });

@@ -18,18 +18,15 @@ export function foundCompany(): Company {
 }
 
 /**
- * The first minutes of the user's day: a colleague calls him, he answers at his desk, they write to each other, and he hangs
+ * The first minutes of the user's day: a colleague calls him, he picks up his desk phone, they write to each other, and he hangs
  * up. The colleague has a middleware of his own.
  */
 export async function startDay(company: Company, root: CQOR): Promise<void> {
   const own = callsOf(root);
-  own.setDialFromMode(true);
   const colleagues = callsOf(await signIn(company, 'bo'));
   const later = (step: () => void) => void setTimeout(step, PACE);
 
-  own.subscribe(null, 'onComMg_audioMediaInvitation', ({ callId }) =>
-    later(() => own.rcc_takeCall({ callId, deviceId: 'desk1' }, 'answer')),
-  );
+  own.subscribe(null, 'onComMg_newCommunication', () => later(() => company.calls.act('al', 'answer')));
   own.subscribe(null, 'onComMg_callMediaOpened', ({ callId = '' }) =>
     later(() => own.sendIM({ sessionId: callId, message: AGENDA }, 'write')),
   );
@@ -37,7 +34,9 @@ export async function startDay(company: Company, root: CQOR): Promise<void> {
     if (imDatas.message === AGENDA) later(() => colleagues.sendIM({ sessionId: callId, message: 'Thank you!' }));
   });
   own.subscribe(null, 'onComMg_IM', ({ callId, imDatas }) => {
-    if (imDatas.message !== AGENDA) later(() => own.releaseCall(callId));
+    if (imDatas.message === AGENDA) return;
+    later(() => own.releaseCall(callId));
+    later(() => own.closeIMSession(callId));
   });
   later(() => {
     colleagues.setDialFromMode(true);
