@@ -47,6 +47,24 @@ import { SipCorrelation } from './softphone/sipCorrelation';
 import { SoftphoneSessions } from './softphone/softphoneSessions';
 import { CommunicationState } from './state';
 
+/*
+ * Each server call has a context, `context.ts`, which says what the host has been told and how the user's audio stands; a
+ * session of the phone's softphone and the cellular call have a record of their own, `records.ts`.
+ *
+ *   the pipe ──> conversations ──> context ──> callUpdate ──> audioUpdates ──> audioMachine ──> audioStates
+ *                                     │            └─> participantStatus, dynamicCapabilities ──> allowedOperations
+ *                                     └─> messages, callErrors
+ *   the softphone ──> softphoneSessions ──> sipCorrelation, pyxCorrelation ──> context        cellularCall ──> context
+ *   all of them ──> callEvents, participantEvents, messages, notices ──> the host
+ *
+ * A step on a context is a function that takes it; the context frames it. Whatever is called in between may have removed the
+ * context: look it up again. Ask `isClosing` before telling of a communication that the user may have ended already, and
+ * `reopen` it when he wants it after all. Read legs with `legs.ts`, who takes part with `parties.ts`, the link to a softphone
+ * session with `sipLink.ts`, and the user's names with `manager.me`.
+ *
+ * A request of the user's refuses first, in its order, and chooses its road when the command goes out: the softphone where
+ * `sipLink.ts` gives a session for it, else the exchange, by the reference that its services take (`requests.ts`).
+ */
 const parts = (manager: CCommunicationManager) =>
   [
     new LookUps(manager),

@@ -41,6 +41,20 @@ export type { CLocalParticipant, LocalDevice, LocalParticipantJson, RoutingState
 export type { ParticipantInfo, ParticipantJson, ParticipantType } from './participant';
 export { CParticipant };
 
+/*
+ * From a name, a number or an address to a person, and back to the host:
+ *
+ *   a text ──> resolution ──> the user himself, aliases, favourites (from library.buddies), storedParticipants
+ *                 └─ nobody: PENDING ──> completion ──> contactProfiles, numbers ──> storedParticipants, announcing
+ *   announcing ──> contactDetails (merges the address book in) ──> addressBook (looks again, when due) ──> addressBookMatches
+ *   favouriteChanges, presenceQueries ──> companyUsers (asks the directory) ──> the session server, heard by buddyEvents
+ *   buddyEvents ──> participantOf (favourites.ts) ──> announcing        account, serverData ──> localParticipant
+ *
+ * `participant.ts` is the record; `identity.ts`, `keys.ts` and `contactProfiles.ts` are pure. Whoever changes a record stores
+ * it with `storeLocalInformation`, goes on with the record that this returns, and tells of it with
+ * `sendEventOfUpdatedParticipant`, unless it is a favourite: his contact's event does that. A part that hears the servers
+ * subscribes in its constructor, so that it hears before the host does; one that hears managers, in `start`.
+ */
 const parts = (manager: CParticipantManager) =>
   [
     // Who is it?
