@@ -180,9 +180,9 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     if (ids.length) this.#send('delete_document', { id: joinList(ids), callid: this.#callid });
   }
 
-  /** Gives one result for one file, and a list for several. */
+  /** Gives one result for one file, and a list for several. They may come as a browser's field has them. */
   upload(
-    files: File | readonly File[],
+    files: File | ArrayLike<File>,
     owner: string | undefined,
     callback: (result: UploadResult | UploadResult[]) => void,
     types?: string | readonly (string | undefined)[],
@@ -193,7 +193,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
       report({ error: 'no_owner' });
       return;
     }
-    const wanted = [files].flat();
+    const wanted = 'length' in files ? Array.from(files) : [files];
     const wishes = [types].flat();
     const results: UploadResult[] = [];
     const end = () => report(wanted.length === 1 ? (results[0] as UploadResult) : results);

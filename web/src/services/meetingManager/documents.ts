@@ -150,7 +150,7 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
 
   /** Uploads files. The documents that they become are told of as they come. */
   @operation({ ...FRAME, answer: false })
-  addDocument(jsonInfo: MeetingIdentity & { listFiles?: readonly File[] }, _requestId?: string): boolean {
+  addDocument(jsonInfo: MeetingIdentity & { listFiles?: ArrayLike<File> }, _requestId?: string): boolean {
     const { manager } = this;
     manager.logCall();
     const { callId, vanity, listFiles } = jsonInfo;
@@ -211,7 +211,7 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
     return this.manager.refuse(CBADParameterError.getNewInstance(), comment, { callId });
   }
 
-  #upload(conference: CConference, files: readonly File[]): void {
+  #upload(conference: CConference, files: ArrayLike<File>): void {
     const { manager } = this;
     const meeting = manager.meetingOf(conference);
     const uploaded = (results: UploadResult | UploadResult[]) => {

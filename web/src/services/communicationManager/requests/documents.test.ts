@@ -40,9 +40,10 @@ async function startWriting() {
 test('leaders add documents and take them away', async () => {
   const { manager, told } = await startWriting();
   const files = (...names: string[]) => names.map((name) => new File(['x'], name));
-  const add = (callId: string | undefined, listFiles?: File[], types?: string) =>
+  const add = (callId: string | undefined, listFiles?: ArrayLike<File>, types?: string) =>
     told(() => manager.addDocument({ callId, listFiles, types }));
-  expect(await add('c1', files('Plan.zip'))).toEqual([
+  // As a browser's field gives them.
+  expect(await add('c1', { ...files('Plan.zip'), length: 1 })).toEqual([
     true,
     'documentAdded c1',
     'documentUpdated c1 Plan.zip',

@@ -11,7 +11,7 @@ import type { CCommunicationManager } from '..';
 /** Files that a leader adds to a communication. */
 interface NewDocuments {
   readonly callId?: string;
-  readonly listFiles?: readonly File[];
+  readonly listFiles?: ArrayLike<File>;
   /** "document", "attachment" or "auto": one for each file, or one for all. */
   readonly types?: string | readonly (string | undefined)[];
   readonly options?: UploadOptions;
