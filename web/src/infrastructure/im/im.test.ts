@@ -78,6 +78,20 @@ test('what others write and that they type is heard, but no echo of an own messa
   expect(ims.IMs[0]).toMatchObject({ id: '7', fromAlias: 'Name', contentType: 'text/html', source: 'qad', out: false });
 });
 
+test('on a slow network the echo of an own message comes late', () => {
+  session.answer('send_im', (_command, reply) => void setTimeout(() => reply.send(200), 5000));
+  ims.send(write('One', 'bo@uc'));
+  wait(4);
+  receive('al@uc', 'One', 'bo@uc;al@uc');
+  wait(2);
+  receive('al@uc', 'One', 'bo@uc;al@uc');
+  expect(heard).toEqual([['al@uc', 'One']]);
+  // He writes the same on another device.
+  wait(2);
+  receive('al@uc', 'One', 'bo@uc;al@uc');
+  expect(heard).toHaveLength(2);
+});
+
 test('the owner who has left hears nothing until he wants to be back', () => {
   const update = (...pairs: string[]) => {
     session.push('UpdateCall', 'c1', 'owner=al@uc');

@@ -23,7 +23,7 @@ export interface IMSurroundings {
   ownerWantsToBeBackWithIMMedia?: boolean;
 }
 
-/** Milliseconds within which the server tells the user what he has sent himself. */
+/** Milliseconds within which the server tells the user what it has taken from him. */
 const ECHO = 2000;
 
 /** The instant messages of a conversation. */
@@ -33,6 +33,8 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
   readonly #callid: string;
   readonly #server: CQORServer;
   readonly #conversation: IMSurroundings;
+  /** When the server has answered to a sent message. Until then it may be long on its way. */
+  readonly #answers = new WeakMap<CIM, number>();
 
   constructor(callid: string, server: CQORServer, conversation: IMSurroundings) {
     super(EVENTS);
@@ -69,7 +71,9 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
       private: String(im.isPrivate),
       ...(im.privileges && { privs: im.privileges }),
     };
+    this.#answers.set(im, Number.POSITIVE_INFINITY);
     const onAnswer = (_text: string, success: boolean) => {
+      this.#answers.set(im, Date.now());
       if (!success) this.dispatch('onError', ['im_action_failed', { callid: this.#callid }]);
     };
     this.#server.send(undefined, onAnswer, 'send_im', fields);
@@ -115,7 +119,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
     const { settings } = this.#server;
     if (!settings.isOwnUser(from)) return false;
     const isOriginal = (im: CIM) => im.message === message && im.to !== to && settings.isOwnUser(im.from);
-    return this.IMs.some((im) => Date.now() - Number(im.time) < ECHO && isOriginal(im));
+    return this.IMs.some((im) => Date.now() - (this.#answers.get(im) ?? Number(im.time)) < ECHO && isOriginal(im));
   }
 
   #command(action: string, fields?: CommandArguments): void {
