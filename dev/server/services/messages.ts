@@ -39,7 +39,7 @@ export function serveMessages({ session, people, conversations }: Company): void
 
   session.answer('send_im', ({ login, fields }, reply) => {
     reply.send(200);
-    const { callid = '', message = '', recips, privs, content_type } = fields;
+    const { callid = '', message = '', recips, privs, content_type, private: isPrivate } = fields;
     const from = people.userIdOf(login);
     const conversation = conversations.begin(from, callid);
     const roles = splitList(privs);
@@ -53,16 +53,17 @@ export function serveMessages({ session, people, conversations }: Company): void
         else session.pushTo(login, 'AddIMError', callid, error, userid);
       });
     });
-    // The server names everybody, the sender too.
-    const to = conversation
-      .of('im')
-      .map(({ userid }) => userid)
-      .join(';');
+    // The server names the sender, too. A private message goes to nobody else than its recipients.
+    const present = conversation.of('im').map(({ userid }) => userid);
+    const named = [from, ...splitList(recips)].map((userid) => userid.toLowerCase());
+    const readers = isPrivate === 'true' ? present.filter((userid) => named.includes(userid.toLowerCase())) : present;
+    const to = readers.join(';');
     const { participants, messages } = keep(conversation);
-    for (const userid of splitList(to)) participants.add(userid);
+    for (const userid of present) participants.add(userid);
     if (message) messages.push({ from, to, text: message, time: now() });
     const id = conversations.nextId();
-    for (const other of conversations.loginsIn(conversation)) {
+    for (const userid of readers) {
+      const other = people.find(userid)?.loginName ?? '';
       session.pushTo(other, 'AddIM', callid, '', from, nameOf(login), to, message, false, id, content_type);
     }
   });
