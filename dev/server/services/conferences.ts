@@ -201,12 +201,12 @@ export function serveConferences(company: Company): void {
   });
   session.answer('join_bix_conference', ({ login, fields }, reply) => {
     reply.send(200);
-    const { callid = '', phone } = fields;
+    const { callid = '', phone, privs } = fields;
     const me = people.userIdOf(login);
     conversations.change(() => {
       const meeting = meetingOf(callid);
       if (!meeting.of('audio').length) calls.open(meeting);
-      calls.invite(meeting, me, me, phone);
+      calls.invite(meeting, me, me, phone).isLeader = privs === 'leader';
     });
   });
   session.answer('get_roster_invites', ({ login }, reply) => {
