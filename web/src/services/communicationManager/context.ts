@@ -8,7 +8,7 @@ import type { PresentationInfo } from '../presentationManager';
 import type { CCommunicationManager } from '.';
 import { type AudioState, audioMachine, type EntryAction } from './audio/audioMachine';
 import { AUDIO_STATES, type Entered } from './audio/audioStates';
-import { AUDIO_UPDATES } from './audio/audioUpdates';
+import { followAudio } from './audio/audioUpdates';
 import { callFailed, messageFailed } from './callErrors';
 import { updateCommunication, updateRecording } from './callUpdate';
 import { type CallState, eventLine, type InvitationCapabilities, type MediasStatus, type OpenMedia } from './events';
@@ -221,7 +221,7 @@ export class CConversationContext extends CUnsubscribeAll {
   /** Lets the audio follow an update of the call, or legs that are played again. */
   @operation('call', 'legs')
   generateEventForAudioFSM(call: CCall, legs: readonly CCallLeg[]): void {
-    AUDIO_UPDATES[this.audioFsm.current]?.(this, call, legs);
+    followAudio(this, call, legs);
   }
 
   /** Gives the participant's status, made if need be. Nothing while his user id isn't known: it comes later then. */

@@ -17,9 +17,11 @@ async function start() {
     context.audioFsm.current = state;
     context.audioFsmPreviousState = before;
     const push: typeof company.session.push = (name, ...args) => company.session.pushTo('al', name, ...args);
-    const update = async (call: string, userid: string, pairs: readonly string[]) => {
+    const update = async (call: string, ...legs: readonly [userid: string, pairs: readonly string[]][]) => {
       push('UpdateCall', id, call);
-      push('UpdateCallLeg', id, `p-${userid}`, userid, 'audio', `userid=${userid}`, ...pairs);
+      for (const [userid, pairs] of legs) {
+        push('UpdateCallLeg', id, `p-${userid}`, userid, 'audio', `userid=${userid}`, ...pairs);
+      }
       push('UpdateCallEnd', id);
       await seconds(0.1);
       return context.audioFsm.current;
@@ -75,17 +77,31 @@ test('the audio follows the call', async () => {
   const { begin } = await start();
   for (const [index, [state, call, user, leg, next, before]] of UPDATES.entries()) {
     const { update } = begin(`c${index}`, state, before);
-    expect(await update(call, user, leg), `${state}, ${call}, ${user}: ${leg}`).toBe(next);
+    expect(await update(call, [user, leg]), `${state}, ${call}, ${user}: ${leg}`).toBe(next);
   }
+});
+
+test('what else comes in the same update hides neither that the user talks, nor that he has hung up', async () => {
+  const { begin } = await start();
+  const talk = async (id: string, state: AudioState, creator: string, ...other: [userid: string, pairs: string[]]) => {
+    const { context, update } = begin(id, state);
+    context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = state === 'IncomingRingInProgress';
+    return update('jeb.callData.state=ACTIVE', other, [AL, [...TALKS, `creator=${creator}`]]);
+  };
+  expect(await talk('c1', 'IncomingRingInProgress', BO, BO, TALKS)).toBe('Conversation');
+  expect(await talk('c2', 'ServiceInitiated', AL, BO, TALKS)).toBe('Conversation');
+  // It doesn't ring on his other device any more.
+  expect(await talk('c3', 'IncomingRing', BO, 'other', [...GONE, `userid=${AL}`])).toBe('Conversation');
+  expect(await begin('c4', 'WaitOutgoingRing').update('', [BO, READY], [AL, GONE])).toBe('Idle');
 });
 
 test('a call that the user has given up meanwhile is dropped as it begins', async () => {
   const { manager, company, begin } = await start();
   const { update } = begin('c1', 'WaitMakeCallRinging');
   manager.markAsClosing('c1');
-  expect(await update('', AL, TALKS)).toBe('WaitMakeCallRinging');
+  expect(await update('', [AL, TALKS])).toBe('WaitMakeCallRinging');
   expect([manager.isClosing('c1'), company.session.count('control_call')]).toEqual([false, 1]);
-  expect(await update('', AL, GONE)).toBe('Idle');
+  expect(await update('', [AL, GONE])).toBe('Idle');
 });
 
 test('older servers tell of each device: only the one that carries the call ends it', async () => {
@@ -93,6 +109,6 @@ test('older servers tell of each device: only the one that carries the call ends
   const { context, update } = begin('c1', 'Conversation');
   vi.spyOn(manager.library.zukProtocol, 'isVersionIsSuperiorOrEqualsToVersion8').mockReturnValue(false);
   context.SIPSessionId = 'sip1';
-  expect(await update('', AL, [...GONE, 'override_phone=5999'])).toBe('Conversation');
-  expect(await update('', AL, [...GONE, `override_phone=${AL}`])).toBe('Idle');
+  expect(await update('', [AL, [...GONE, 'override_phone=5999']])).toBe('Conversation');
+  expect(await update('', [AL, [...GONE, `override_phone=${AL}`]])).toBe('Idle');
 });

@@ -2,7 +2,7 @@ import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
 import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
-import { codeOf, endsAudio, hasAudio, LegCode } from '../legs';
+import { codeOf, endsAudio, hasAudio, isGone, LegCode } from '../legs';
 import { isSameId } from '../me';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { findMissingSession, findSession, hasSession, softphoneSession } from '../softphone/sipLink';
@@ -12,9 +12,24 @@ import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
 
 type Update = (context: CConversationContext, call: CCall, legs: readonly CCallLeg[]) => void;
 
-/** What an update of the call means for the user's audio, by its state. "SipRinging" is left before one comes. */
-export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
-  Idle: ofItsCall((context, call, legs) => {
+/** Lets the user's audio follow an update of the call. It ends with his leg, whatever else is told. */
+export function followAudio(context: CConversationContext, call: CCall, legs: readonly CCallLeg[]): void {
+  const { id, manager, audioFsm } = context;
+  if (call.id !== id) {
+    logger.warn(manager.logCategory, "Don't receive an updateCall with the correct CallId !");
+    return;
+  }
+  const update = UPDATES[audioFsm.current];
+  const own = ownAudio(context, legs);
+  // Not while he has another one, such as that of the device on which he has answered.
+  const hasEnded = own.every(isGone) && own.some((leg) => endsAudio(context, leg));
+  if (update && hasEnded && audioFsm.current !== 'Idle') audioFsm.ev_dropped();
+  else update?.(context, call, legs);
+}
+
+/** What else an update means, by the audio's state. "SipRinging" is left before one comes. */
+const UPDATES: { readonly [S in AudioState]?: Update } = {
+  Idle(context, call, legs) {
     const { audioFsm } = context;
     const isCalled = context.isLocalUserTheCaller() === false;
     for (const leg of ownAudio(context, legs)) {
@@ -28,12 +43,11 @@ export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
       context.generateEventForAudioFSM(call, legs);
       return;
     }
-  }),
+  },
 
-  WaitMakeCallRinging: ofItsCall((context, call, legs) => {
+  WaitMakeCallRinging(context, call, legs) {
     const { id, manager, audioFsm } = context;
     for (const leg of ownAudio(context, legs)) {
-      if (drops(context, leg)) return;
       const code = codeOf(leg);
       if (code !== LegCode.alerting && code !== LegCode.connected) continue;
       if (manager.endClosing(id)) {
@@ -46,21 +60,19 @@ export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
       if (code === LegCode.connected) audioFsm.ev_established();
       return;
     }
-  }),
+  },
 
   WaitOutgoingRing(context, call, legs) {
     const { manager, audioFsm, audioFsmPreviousState } = context;
     const isAskedHere = audioFsmPreviousState === 'WaitMakeCallRinging';
     if (isAskedHere && answerOnMainDevice(context)) return;
     if (call['jeb.callData.state'] === 'RINGING_OUTGOING' && call.getMyId('audio')) return audioFsm.ev_outgoingRing();
-    if (isAboutAnother(context, call)) return;
     for (const leg of legs.filter(({ type }) => type === 'audio')) {
       const code = codeOf(leg);
       if (!manager.me.owns(leg)) {
         const rings = code === LegCode.alerting || code === LegCode.inProgress;
         if (rings && leg.wuz_capabilities) return audioFsm.ev_outgoingRing();
       } else if (code === LegCode.connected) return audioFsm.ev_established();
-      else if (drops(context, leg)) return;
     }
     const sipSessionId = findSession(context);
     if (!sipSessionId) return;
@@ -72,17 +84,15 @@ export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
     meetSession(context, sipSessionId);
   },
 
-  OutGoingRinging: ofItsCall((context, _call, legs) => {
+  OutGoingRinging(context, _call, legs) {
     const { audioFsm, audioFsmPreviousState } = context;
-    for (const leg of ownAudio(context, legs)) {
-      // A held call that is transferred is connected all the time.
-      const isAnswered = audioFsmPreviousState !== 'OnHold' || leg['jeb.state'] === 'ACTIVE';
-      if (codeOf(leg) === LegCode.connected && leg.zuk_dynCapabilities && isAnswered) return audioFsm.ev_established();
-      if (drops(context, leg)) return;
-    }
-  }),
+    const leg = connectedLeg(context, legs);
+    // A held call that is transferred is connected all the time.
+    const isAnswered = audioFsmPreviousState !== 'OnHold' || leg?.['jeb.state'] === 'ACTIVE';
+    if (leg?.zuk_dynCapabilities && isAnswered) audioFsm.ev_established();
+  },
 
-  IncomingRingInProgress: ofItsCall((context, call, legs) => {
+  IncomingRingInProgress(context, call, legs) {
     const { manager, audioFsm } = context;
     const { me, root } = manager;
     if (me.isPyx) {
@@ -93,14 +103,12 @@ export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
       findMissingSession(context);
     }
     const isCalled = context.isLocalUserTheCaller() === false;
+    // He may have answered as the caller's leg comes, and counts as the caller himself in his own conference.
+    const hasAnswered = isCalled || call['jeb.callData.state'] === 'ACTIVE';
+    if (hasAnswered && connectedLeg(context, legs)) return audioFsm.ev_offHook(call);
+    if (!isCalled) return;
     const own = call.getMyId('audio');
-    const isTalking = call['jeb.callData.state'] === 'ACTIVE';
     for (const leg of legs) {
-      if (drops(context, leg)) return;
-      const isConnected = leg.type === 'audio' && me.owns(leg) && codeOf(leg) === LegCode.connected;
-      // Whoever has answered the bridge of his own conference counts as its caller.
-      if (isConnected && (isCalled || isTalking)) return audioFsm.ev_offHook(call);
-      if (!isCalled) continue;
       if (!me.owns(leg)) {
         const isCaller = leg.type === 'audio' && !!own && isSameId(leg.userid, own.creator);
         if (isCaller && context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived) return ring(context, own.creator);
@@ -111,15 +119,13 @@ export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
       if (own && hasAudio(call, own.creator)) return ring(context, own.creator);
       context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = true;
     }
-    if (isCalled && me.isPyx && own && hasCallerLeft(context, call, own)) ring(context, own.userid);
-  }),
+    if (me.isPyx && own && hasCallerLeft(context, call, own)) ring(context, own.userid);
+  },
 
-  IncomingRing: ofItsCall((context, call, legs) => {
+  IncomingRing(context, call, legs) {
     const { id, manager, audioFsm } = context;
-    const isFollowed = context.isLocalUserTheCaller() === false || call['jeb.callData.state'] === 'ACTIVE';
+    if (context.isLocalUserTheCaller() !== false && call['jeb.callData.state'] !== 'ACTIVE') return;
     for (const leg of ownAudio(context, legs)) {
-      if (drops(context, leg)) return;
-      if (!isFollowed) continue;
       if (codeOf(leg) === LegCode.connected) return audioFsm.ev_offHook(call);
       if (!manager.isRCCActivated) continue;
       if (manager.isNomadic_sipModeCurrentlyUsed(id) || manager.isQUIBEL_ModeCurrentlyUsed(id)) {
@@ -127,77 +133,59 @@ export const AUDIO_UPDATES: { readonly [S in AudioState]?: Update } = {
       }
       manager.openCallToastNotification(id, leg.creator);
     }
-  }),
+  },
 
-  ServiceInitiated: ofItsCall((context, _call, legs) => {
+  ServiceInitiated(context, call, legs) {
     const { id, manager, audioFsm } = context;
-    const isCaller = context.isLocalUserTheCaller() === true;
+    if (!context.isLocalUserTheCaller()) return;
     for (const leg of legs) {
-      if (drops(context, leg)) return;
-      if (!isCaller) continue;
       const code = leg.type === 'audio' ? codeOf(leg) : undefined;
       if (!manager.me.owns(leg)) {
-        if (code === LegCode.alerting || code === LegCode.connected) return audioFsm.ev_originated(leg.userid);
-      } else if (code === LegCode.connected) return audioFsm.ev_established();
-      else if (manager.isQUIBEL_ModeCurrentlyUsed(id) && findMissingSession(context)) {
+        if (code !== LegCode.alerting && code !== LegCode.connected) continue;
+        audioFsm.ev_originated(leg.userid);
+        // A voice mail doesn't ring: the user's own leg may say already that they talk.
+        if (code === LegCode.connected) context.generateEventForAudioFSM(call, legs);
+        return;
+      }
+      if (code === LegCode.connected) return audioFsm.ev_established();
+      if (manager.isQUIBEL_ModeCurrentlyUsed(id) && findMissingSession(context)) {
         manager.send_onComMg_sipCallIdLinkage(id);
       }
     }
-  }),
+  },
 
-  Conversation: ofItsCall((context, call, legs) => {
+  Conversation(context, call, legs) {
     for (const leg of ownAudio(context, legs)) {
-      if (drops(context, leg)) return;
       if (codeOf(leg) !== LegCode.connected) continue;
       followDevice(context, call, leg);
       if (leg['jeb.state'] === 'HELD') return context.audioFsm.ev_putOnHold();
     }
-  }),
+  },
 
-  OnHold: ofItsCall((context, call, legs) => {
+  OnHold(context, call, legs) {
     const { audioFsm } = context;
     for (const leg of ownAudio(context, legs)) {
-      if (drops(context, leg)) return;
       if (codeOf(leg) !== LegCode.connected) continue;
       const state = leg['jeb.state'];
       if (state === 'ACTIVE') audioFsm.ev_retrieve();
       // The call was transferred, and rings at somebody else's.
       else if (state === 'RINGING_OUTGOING' && call['jeb.cause'] === 'TRANSFERRED') audioFsm.ev_outgoingRing();
     }
-  }),
+  },
 
   ActiveHold(context, call, legs) {
     const { manager, audioFsm } = context;
     logger.warn(manager.logCategory, `Nobody holds ${call.id} in this way`);
-    if (isAboutAnother(context, call)) return;
-    const own = ownAudio(context, legs);
-    if (own.some((leg) => drops(context, leg))) return;
-    const connected = own.find((leg) => codeOf(leg) === LegCode.connected);
-    if (connected && !connected.operationAllowed('wuz_retrieve')) audioFsm.ev_makeRetrieve();
+    if (connectedLeg(context, legs)?.operationAllowed('wuz_retrieve') === false) audioFsm.ev_makeRetrieve();
   },
 };
-
-function ofItsCall(update: Update): Update {
-  return (context, call, legs) => {
-    if (!isAboutAnother(context, call)) update(context, call, legs);
-  };
-}
-
-function isAboutAnother({ id, manager }: CConversationContext, call: CCall): boolean {
-  if (call.id === id) return false;
-  logger.warn(manager.logCategory, "Don't receive an updateCall with the correct CallId !");
-  return true;
-}
 
 function ownAudio({ manager }: CConversationContext, legs: readonly CCallLeg[]): CCallLeg[] {
   return legs.filter((leg) => leg.type === 'audio' && manager.me.owns(leg));
 }
 
-/** True when the user's audio has ended with the leg. */
-function drops(context: CConversationContext, leg: CCallLeg): boolean {
-  const isEnd = endsAudio(context, leg);
-  if (isEnd) context.audioFsm.ev_dropped();
-  return isEnd;
+function connectedLeg(context: CConversationContext, legs: readonly CCallLeg[]): CCallLeg | undefined {
+  return ownAudio(context, legs).find((leg) => codeOf(leg) === LegCode.connected);
 }
 
 /** The softphone's own session that rings behind a made-up one, where the user's desk phone is his computer. */
