@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { startCalling } from '../../../../../dev/calling';
 import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
 import { place, pyxCompany } from '../../../../../dev/routing';
 import { Company } from '../../../../../dev/server/company';
@@ -195,6 +196,25 @@ test('the softphone as main device carries the call that is in the same state', 
   delete manager.sipContextsStorage['stranger'];
   const next = await callOn('next', 'ACTIVE');
   expect([find('ringing', 'connected'), link('next'), next.SIPSessionId]).toEqual(['next', 'ringing', 'ringing']);
+});
+
+test('a call finds its session once its caller is known', async () => {
+  const company = pyxCompany();
+  Object.assign(company.people.hire('al').devices[0] ?? {}, { type: 'SOFTPHONE', subType: 'SIP_Extension' });
+  const { onEvent, callFrom } = await startCalling({ company });
+  const { handle } = company;
+  company.handle = (request, reply) => {
+    const delay = request.body.includes('getContactProfile') ? 1500 : 0;
+    setTimeout(() => handle.call(company, request, reply), delay);
+  };
+  const notices: unknown[] = [];
+  onEvent(({ name, data }) => name === 'onComMg_audioMediaInvitation' && notices.push(data[0]));
+  for (const caller of ['bo', '0301234567']) {
+    await callFrom(caller);
+    expect(notices.splice(0)).toMatchObject([{ callId: '' }]);
+    await seconds(1);
+    expect(notices.splice(0)).toMatchObject([{ callId: expect.stringContaining('conv-') }]);
+  }
 });
 
 test('a call on the desk phone hides the session that carries it', async () => {

@@ -14,7 +14,10 @@ export function sessionHeld(manager: CCommunicationManager, { sessionId }: Sessi
   record.state = 'SIP_held';
   const call = linkedCall(manager, record);
   if (call) manager.sendOnUpdateCommunication(call.id, 'Hold');
-  else logger.warn(manager.logCategory, `The host isn't told that ${sessionId} is on hold : the server knows no call`);
+  else {
+    const text = `SIP_Held event in SIP Only mode for sipSessionId=${sessionId} : Today, this case is not supported by MDW !`;
+    logger.warn(manager.logCategory, text);
+  }
 }
 
 /** A session has ended, or could not begin. */
@@ -42,7 +45,7 @@ export function sessionEnded(manager: CCommunicationManager, event: SessionEvent
 }
 
 /** Its successor takes the link to a server call over. Without one the host is told, unless such a call takes the session now. */
-function endReplaced(
+export function endReplaced(
   manager: CCommunicationManager,
   { SIPSessionId, SipOnlyMode, QadSessionId, connectedEventsAlreadySent }: CLocalSIPConversationContext,
 ): void {

@@ -58,7 +58,10 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
     case 'IncomingRingInProgress': {
       const leg = conversation?.call.getMyId('audio');
       if (leg) audioFsm.ev_sip_ringing(leg.creator);
-      else logger.warn(manager.logCategory, `${id} rings for the user, and he has no audio leg there`);
+      else {
+        const text = `audioFsm is IncomingRingInProgress but there is no leg audio for local user, callId= ${id} !`;
+        logger.warn(manager.logCategory, text);
+      }
       break;
     }
     case 'ServiceInitiated':

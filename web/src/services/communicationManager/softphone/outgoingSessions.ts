@@ -2,6 +2,7 @@ import type { CCommunicationManager } from '..';
 import type { AudioState } from '../audio/audioMachine';
 import type { CallState } from '../events';
 import type { CLocalSIPConversationContext } from '../records';
+import { endReplaced } from './endedSessions';
 import {
   findCall,
   hasVideo,
@@ -68,7 +69,11 @@ export function sessionReplaced(manager: CCommunicationManager, event: SessionEv
   const record = openRecord(manager, event, 'SIP_Connected');
   record.videoActivated = hasVideo(manager, event);
   const call = former && linkedCall(manager, former);
-  if (!call) return;
+  if (!call) {
+    // The softphone may tell of the former one's end later: nobody knows it any more then.
+    if (former) endReplaced(manager, former);
+    return;
+  }
   linkBothWays(call, record);
   call.session_changed = true;
   manager.send_onComMg_sipCallIdLinkage(call.id);

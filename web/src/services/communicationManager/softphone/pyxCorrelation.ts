@@ -40,6 +40,19 @@ interface Party {
  * softphone's own beside it. Or the softphone is the main device itself.
  */
 export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
+  override start(): void {
+    const { manager } = this;
+    manager.hear(manager.root.participantManager, 'onParticipantMgr_participantUpdate', () => this.#findWaiting());
+  }
+
+  /** A session is told by its caller's number, a call by his user id: they may belong together once he is known. */
+  #findWaiting(): void {
+    if (!this.manager.me.isPyx) return;
+    for (const { context, call } of this.#openCalls()) {
+      if (context.audioFsm.current === 'IncomingRingInProgress') lookSoon(context, call);
+    }
+  }
+
   @operation('sipInfos')
   getAssociatedConvContextUsingSipInfoJustReceived_PYX_specific(sipInfos: SipInfos): CConversationContext | undefined {
     const { manager } = this;
@@ -131,15 +144,13 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   }
 
   #lookAgain(context: CConversationContext, call: CCall, session: Session, isIncoming: boolean): void {
-    const { manager, mapOfDevicesStates, id } = context;
+    const { manager, mapOfDevicesStates } = context;
     const { mainDevice } = manager.me.local;
     const { 'jeb.callData.state': state, 'jeb.callData.initialCalled': called } = call;
     // The server hasn't told yet that the desk phone rings.
     if (isIncoming && state === 'RINGING_INCOMING' && called === mainDevice) mapOfDevicesStates[mainDevice] ||= state;
     if (!mainDeviceState(context)) return;
-    manager.later(SECOND_LOOK, 'generateEventForAudioFSM', () => {
-      if (manager.getConversationContext(id) === context) context.generateEventForAudioFSM(call, audioLegs(call));
-    });
+    lookSoon(context, call);
     if (isIncoming && context.audioFsm.current === 'IncomingRing')
       session.pyx_correlation.doNotOpenToastInSipOnly = true;
   }
@@ -231,6 +242,14 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   #freeSessions(): Session[] {
     return livingSessions(this.manager).filter(({ QadSessionId }) => QadSessionId === -1);
   }
+}
+
+/** Lets the audio follow the call as it stands then: it may find its session. */
+function lookSoon(context: CConversationContext, call: CCall): void {
+  const { id, manager } = context;
+  manager.later(SECOND_LOOK, 'generateEventForAudioFSM', () => {
+    if (manager.getConversationContext(id) === context) context.generateEventForAudioFSM(call, audioLegs(call));
+  });
 }
 
 /** The conference among these calls that the user joins with video: the one of that id, or the first. */

@@ -217,6 +217,22 @@ test('a session takes the place of another one', async () => {
   expect([Object.keys(manager.sipContextsStorage), call.mediasStatus.video]).toEqual([['s2'], true]);
 });
 
+test.each([false, true])('the host forgets a call of the phone alone whose session is replaced', async (endsFirst) => {
+  const { softphone, told } = await startPhone();
+  softphone.begin({ id: 's1', state: 'ACTIVE', party: '5001' });
+  told();
+  const steps = [
+    () => softphone.end('s1', '', 'CallToReplace'),
+    () => {
+      const tags = { APP_TAG_PREVIOUSCALLREF: 's1' };
+      softphone.begin({ id: 's2', state: 'RINGING_INCOMING', party: '5002', tags });
+    },
+  ];
+  if (!endsFirst) steps.reverse();
+  for (const step of steps) step();
+  expect(told()).toEqual([['closeCommunication', { nbParticipantsLess: 0, sipSessionId: 's1' }]]);
+});
+
 test('the user adds video, and the other party or the bridge refuses', async () => {
   const { softphone, told, names, call, change } = await startSpeaking();
   const error = expect.objectContaining({ comment: 'VIDEO_ESCALATION_FAILED', requestId: 'r1' });
