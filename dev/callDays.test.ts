@@ -2,6 +2,8 @@ import { vi } from 'vitest';
 import { startCalling } from './calling';
 import { CallingUser } from './callingUser';
 import { seconds } from './middlewareTesting';
+import { pyxSoftphoneCompany } from './routing';
+import { Company } from './server/company';
 import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 
 /**
@@ -13,12 +15,14 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
  */
 /** Days full of calls and breaks. */
 const KNOWN = [14, 241, 1001, 1055, 1182, 1297];
+/** The same for a PYX user, who is called while nobody can say who calls. */
+const KNOWN_PYX = [111];
 
-async function live(seed: number): Promise<Day> {
+async function live(seed: number, company = new Company()): Promise<Day> {
   const decide = dice(seed);
   const { random, pick, upTo, happen } = decide;
-  const phone = await startCalling();
-  const { company, manager, root, softphone } = phone;
+  const phone = await startCalling({ company });
+  const { manager, root, softphone } = phone;
   vi.spyOn(Math, 'random').mockImplementation(random);
   const { note, story } = diary();
   const weather = new Weather(company, dice(-seed), note);
@@ -104,3 +108,4 @@ async function live(seed: number): Promise<Day> {
 }
 
 testDays('day %i on the phone ends well', KNOWN, live);
+testDays('day %i on a PYX phone ends well', KNOWN_PYX, (seed) => live(seed, pyxSoftphoneCompany()));

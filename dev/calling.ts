@@ -1,7 +1,7 @@
 import type { CCommunicationManager } from '../web/src/services/communicationManager';
 import type { ManagerSlot } from '../web/src/services/managers';
 import { type SignedIn, type StartOptions, seconds } from './middlewareTesting';
-import { place, pyxCompany } from './routing';
+import { place, pyxCompany, pyxSoftphoneCompany } from './routing';
 import type { ServerRequest } from './server';
 import { plugIn, startWithSoftphone, type TestSoftphone } from './softphone';
 
@@ -80,9 +80,7 @@ export async function startCalling(options: StartOptions = {}, ...others: Manage
 
 /** The same for a PYX user at his computer. Its softphone is his phone, or takes the calls of his desk phone "5000". */
 export async function startAtComputer(mode: 'SIP' | 'NOMADIC_SIP' = 'SIP'): Promise<Calling> {
-  const company = pyxCompany();
-  const [main] = company.people.hire('al').devices;
-  if (mode === 'SIP') Object.assign(main ?? {}, { type: 'SOFTPHONE', subType: 'SIP_Extension' });
+  const company = mode === 'SIP' ? pyxSoftphoneCompany() : pyxCompany();
   company.routing.computer.mode = mode;
   company.routing.of('al').presentation = { destination: [place('PC', '5099', true)] };
   const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };

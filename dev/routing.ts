@@ -27,6 +27,14 @@ export function pyxCompany(userType = 'PYX'): Company {
   return company;
 }
 
+/** The same, where the softphone is his phone. */
+export function pyxSoftphoneCompany(): Company {
+  const company = pyxCompany();
+  const [main] = company.people.hire('al').devices;
+  Object.assign(main ?? {}, { type: 'SOFTPHONE', subType: 'SIP_Extension' });
+  return company;
+}
+
 /**
  * Starts the middleware of "al", and waits until his routing has been told. `told` runs a step and gives what the host
  * hears of it, in short: "StateChanged r1 OFFICE,MOBILE", "ErrorOccurred r2 ROUTING_UNKNOWN_PROFILE". Times are a "#".

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { startCalling } from '../../../../../dev/calling';
 import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { place, pyxCompany } from '../../../../../dev/routing';
+import { place, pyxCompany, pyxSoftphoneCompany } from '../../../../../dev/routing';
 import { Company } from '../../../../../dev/server/company';
 import { startWithSoftphone } from '../../../../../dev/softphone';
 import { clear } from '../../../infrastructure/data';
@@ -199,8 +199,7 @@ test('the softphone as main device carries the call that is in the same state', 
 });
 
 test('a call finds its session once its caller is known', async () => {
-  const company = pyxCompany();
-  Object.assign(company.people.hire('al').devices[0] ?? {}, { type: 'SOFTPHONE', subType: 'SIP_Extension' });
+  const company = pyxSoftphoneCompany();
   const { onEvent, callFrom } = await startCalling({ company });
   const { handle } = company;
   company.handle = (request, reply) => {
