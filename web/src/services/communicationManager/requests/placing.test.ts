@@ -105,12 +105,20 @@ test('the host hears why nobody is called', async () => {
   ]);
 });
 
-test('a number is dialled though nobody says in time whose it is', async () => {
+test('a number does not wait until somebody says whose it is, but whoever has none yet is waited for', async () => {
   const { told, manager, company } = await startCalling();
   const { handle } = company;
   company.handle = (request, reply) => {
-    if (!request.body.includes('getContactProfile')) handle.call(company, request, reply);
+    const delay = request.body.includes('getContactProfile') ? 5000 : 0;
+    setTimeout(() => handle.call(company, request, reply), delay);
   };
   expect(await told(() => manager.createAudioCall(numbered('5002'), 'r1'), 1.9)).toEqual([]);
   expect(await told(() => {}, 1)).toEqual(['softphone MakeAudioCall sip:5002 r1']);
+  expect(await told(() => manager.createAudioCall(BO, 'r2'), 4.9)).toEqual([]);
+  expect(await told(() => {}, 1)).toEqual(['softphone MakeAudioCall sip:5001 r2']);
+  company.handle = () => {};
+  const nobody = { target: 'PART_MAIN_PHONE', participant: { login: 'x' } };
+  expect(await told(() => manager.createAudioCall(nobody, 'r3'), 21)).toContain(
+    'dialingFailure r3 CALLEE_CANNOT_BE_DETERMINED',
+  );
 });

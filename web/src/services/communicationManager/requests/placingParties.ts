@@ -33,8 +33,9 @@ const DESCRIBED = {
   email: 'missing',
 } as const;
 
-/** Milliseconds that the servers get to say who is called. */
-const LONGEST_LOOK_UP = 2000;
+/** Milliseconds that the servers get to say whose number is called, and to find somebody's number. */
+const TO_NAME = 2000;
+const TO_FIND = 20_000;
 
 /** The step gets nothing when nobody can be called. The running operation ends when there is no number to begin with. */
 export function findCallee(manager: CCommunicationManager, party: RemoteParty, found: Found): void {
@@ -105,7 +106,7 @@ function lookUp(
 ): void {
   const entry = { ...describe(party), userid, login, phoneNumbers: phoneNumber ? [phoneNumber] : undefined };
   const ask = (answered: Found) => manager.root.participantManager.getParticipantToPassA_Call(entry, answered);
-  whenKnown<Callee>(manager, ask, found, { later, limit: LONGEST_LOOK_UP });
+  whenKnown<Callee>(manager, ask, found, { later, limit: phoneNumber ? TO_NAME : TO_FIND });
 }
 
 /** Hosts write null for what they don't know. */
