@@ -4,10 +4,24 @@ import type { CCommunicationManager } from '..';
 
 /* From a number as it is written to one that can be called. */
 
+/** Milliseconds after which nobody wants any more that a number is called. */
+const LONGEST_CONVERSION = 20_000;
+
 /** Gives the number as it is dialled: one inside the company as it is and at once, any other once it has been converted. */
 export function askCallable(manager: CCommunicationManager, number: string, step: Converted): void {
-  if (manager.root.participantManager.isKVPhoneNumber(number)) step(number);
-  else askDialable(manager, number, step);
+  if (manager.root.participantManager.isKVPhoneNumber(number)) {
+    step(number);
+    return;
+  }
+  let isOver = false;
+  const end = continued(manager, (converted?: string) => {
+    if (isOver) return;
+    isOver = true;
+    clearTimeout(timer);
+    step(converted);
+  });
+  const timer = manager.later(LONGEST_CONVERSION, 'askCallable', () => end());
+  askDialable(manager, number, end);
 }
 
 /** A speed dial's number, without what people write between its digits. */

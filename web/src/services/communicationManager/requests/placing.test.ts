@@ -118,7 +118,13 @@ test('a number does not wait until somebody says whose it is, but whoever has no
   expect(await told(() => {}, 1)).toEqual(['softphone MakeAudioCall sip:5001 r2']);
   company.handle = () => {};
   const nobody = { target: 'PART_MAIN_PHONE', participant: { login: 'x' } };
-  expect(await told(() => manager.createAudioCall(nobody, 'r3'), 21)).toContain(
+  const ask = () => {
+    manager.createAudioCall(nobody, 'r3');
+    manager.createAudioCall(numbered('030123456'), 'r4');
+  };
+  const failures = (await told(ask, 21)).filter((line) => line.startsWith('dialingFailure'));
+  expect(failures.sort()).toEqual([
     'dialingFailure r3 CALLEE_CANNOT_BE_DETERMINED',
-  );
+    'dialingFailure r4 GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL',
+  ]);
 });
