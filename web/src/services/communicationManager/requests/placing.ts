@@ -30,8 +30,9 @@ const NAMES = ['remoteParty', 'mediaType', 'callId', 'requestId', 'localVideoHan
 export class Placing extends ManagerPart<CCommunicationManager> {
   /** Whoever waits for the softphone's call hears that none comes. */
   override operationFailed(failure: Failure): void {
-    super.operationFailed(failure);
-    const { name } = failure.call;
+    const { name, args } = failure.call;
+    const asked = args[1] === 'mt_video' ? 'createVideoCall' : 'createAudioCall';
+    this.manager.operationFailed(failure, { calledApi: name === 'createCallUsingSipURI' ? asked : undefined });
     if (name !== '_createAudioMediaIn1PCC' && name !== '_createVideoMediaIn1PCC') return;
     tellNoCall(this.manager, 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
   }
