@@ -200,7 +200,7 @@ test('the softphone as main device carries the call that is in the same state', 
 
 test('a call finds its session once its caller is known', async () => {
   const company = pyxSoftphoneCompany();
-  const { onEvent, callFrom } = await startCalling({ company });
+  const { onEvent, callFrom, manager } = await startCalling({ company });
   const { handle } = company;
   company.handle = (request, reply) => {
     const delay = request.body.includes('getContactProfile') ? 1500 : 0;
@@ -214,6 +214,12 @@ test('a call finds its session once its caller is known', async () => {
     await seconds(1);
     expect(notices.splice(0)).toMatchObject([{ callId: expect.stringContaining('conv-') }]);
   }
+  // While nobody can say who calls, nobody is asked all the time.
+  const ask = vi.spyOn(manager.library.zukProtocol, 'asyncRetrieveContactProfile');
+  ask.mockImplementation((_value, _type, answered) => void setTimeout(() => answered?.(), 10));
+  await callFrom('cy');
+  await seconds(5);
+  expect(ask.mock.calls.length).toBeLessThan(5);
 });
 
 test('a call on the desk phone hides the session that carries it', async () => {

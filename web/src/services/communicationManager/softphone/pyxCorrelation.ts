@@ -42,12 +42,17 @@ interface Party {
 export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   override start(): void {
     const { manager } = this;
-    manager.hear(manager.root.participantManager, 'onParticipantMgr_participantUpdate', () => this.#findWaiting());
+    const { participantManager } = manager.root;
+    manager.hear(participantManager, 'onParticipantMgr_participantUpdate', ({ participant }) => {
+      if (manager.me.isPyx && participant?.phoneNumber) this.#findWaiting(participant.phoneNumber);
+    });
   }
 
   /** A session is told by its caller's number, a call by his user id: they may belong together once he is known. */
-  #findWaiting(): void {
-    if (!this.manager.me.isPyx) return;
+  #findWaiting(phoneNumber: string): void {
+    const { type = 'PENDING' } = this.manager.root.participantManager.getInfoParticipant(phoneNumber) ?? {};
+    // Whoever can't be found now would be looked for again, and again.
+    if (type === 'PENDING') return;
     for (const { context, call } of this.#openCalls()) {
       if (context.audioFsm.current === 'IncomingRingInProgress') lookSoon(context, call);
     }
