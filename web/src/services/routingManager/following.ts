@@ -122,6 +122,7 @@ export class Following extends ManagerPart<CRoutingManager> {
     const take = this.manager.answeredValueFirst(request, (mode?: string) => {
       this.#isComputerModeRead = true;
       if (mode) this.#known.personalComputerMode = mode;
+      this.manager.gotoBackToBusinessProfile();
     });
     this.manager.library.zukProtocol.getPersonalComputerMode(take);
   }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { logIn } from '../../../../dev/middlewareTesting';
 import { place, pyxCompany, startRouting } from '../../../../dev/routing';
 import { Refusal } from '../../../../dev/server/webServices';
@@ -136,15 +136,23 @@ test('routes that the server refuses may be in force all the same', async () => 
   expect(stops()).toBe(0);
 });
 
-test("calls that ring at a computer's former softphone go back to the desk at the sign-in", async () => {
-  const company = pyxCompany();
-  for (const destination of company.routing.of('al').presentation.destination) {
-    destination.selected = ['PC', 'MOBILE'].includes(destination.type);
-  }
-  const { first } = await start(company);
-  expect(first.slice(-3)).toEqual([
-    'onMakeDialableSuccess',
-    'SetRoutesSuccess QOR_MDW_setRoutes_Going_Back_Business#',
-    'StateChanged QOR_MDW_setRoutes_Going_Back_Business# OFFICE,MOBILE',
-  ]);
-});
+test.each([0, 500])(
+  "calls that ring at a computer's former softphone go back to the desk once it is known, %i ms after the sign-in",
+  async (delay) => {
+    const company = pyxCompany();
+    const handle = company.handle.bind(company);
+    vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
+      if (request.path.endsWith('personalComputerMode')) setTimeout(handle, delay, request, reply);
+      else handle(request, reply);
+    });
+    for (const destination of company.routing.of('al').presentation.destination) {
+      destination.selected = ['PC', 'MOBILE'].includes(destination.type);
+    }
+    const { first } = await start(company);
+    expect(first.slice(-3)).toEqual([
+      'onMakeDialableSuccess',
+      'SetRoutesSuccess QOR_MDW_setRoutes_Going_Back_Business#',
+      'StateChanged QOR_MDW_setRoutes_Going_Back_Business# OFFICE,MOBILE',
+    ]);
+  },
+);

@@ -51,6 +51,8 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
   readonly #activations = new Undertaking();
   #activation: Activation | undefined;
   #confirmation: ReturnType<typeof setTimeout> | undefined;
+  /** What was read at the sign-in, until it is known what the user's computer is. */
+  #first: RoutingState | undefined;
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
     super(manager);
@@ -60,6 +62,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
 
   override forgetUser(): void {
     this.#end();
+    this.#first = undefined;
   }
 
   gotoNomadicMode(change: RouteChange, requestId: string): void {
@@ -118,9 +121,16 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     this.#goBack('QOR_MDW_RoutingManager_SetBusinessRoute', presentationRoute, forwardRoute);
   }
 
-  /** The softphone that took the calls in an earlier run isn't there any more. */
-  gotoBackToBusinessProfile({ presentationRoute, forwardRoute }: RoutingState): void {
-    this.#goBack('QOR_MDW_setRoutes_Going_Back_Business', presentationRoute[0], forwardRoute?.[0]);
+  /**
+   * The softphone that took the calls in an earlier run isn't there any more. The server may tell later that it was one: then
+   * this is called again, without a state.
+   */
+  gotoBackToBusinessProfile(state = this.#first): void {
+    const { personalComputerMode, currentState } = this.#known;
+    this.#first = personalComputerMode === 'NONE' ? state : undefined;
+    const route = state?.presentationRoute[0];
+    const isStillThere = presentationRouteOnPersonalComputer(currentState.presentationRoute ?? route);
+    if (isStillThere) this.#goBack('QOR_MDW_setRoutes_Going_Back_Business', route, state?.forwardRoute?.[0]);
   }
 
   #goBack(reason: string, presentationRoute: Route | undefined, forwardRoute: Route | undefined): void {
