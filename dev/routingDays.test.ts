@@ -95,7 +95,11 @@ async function live(seed: number): Promise<Day> {
   weather.clear();
   root.connectManager.checkNetworkConnection();
   await seconds(1200);
-  if (!root.connectManager.isQadConnected()) await logIn(root);
+  if (!root.connectManager.isQadConnected()) {
+    // A login that has failed is in the way of the next one.
+    root.connectManager.logout();
+    await logIn(root);
+  }
   await seconds(1200);
 
   const places = placesOf(company.routing.of('al').presentation);

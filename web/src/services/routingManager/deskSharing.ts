@@ -53,8 +53,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     const nativeInterface = manager.root.startedManager('nativeInterface');
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_started', () => {
       this.#miniUserAgent = 'STARTED';
-      const waiting = manager.pendingApiRequests.find(PREPARATION, ({ state }) => state === 'STARTMINIUA_ONGOING');
-      if (waiting) this.applyPyxDesksharingRoute(waiting);
+      this.applyPyxDesksharingRoutes(({ state }) => state === 'STARTMINIUA_ONGOING');
     });
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_stopped', (told) => this.#stopped(told?.requestId));
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_error', (told) => this.#failed(told?.requestId));
@@ -90,17 +89,19 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     return this.manager.pendingApiRequests.find(PREPARATION, (request) => request.requestId === requestId);
   }
 
-  /** Makes the change that has waited, if everything is ready for it. */
-  applyPyxDesksharingRoute({ requestId, apiParams }: PreparationRequest): void {
+  /** Makes the changes that have waited, in their order, if everything is ready for them. */
+  applyPyxDesksharingRoutes(isMeant: (waiting: PreparationRequest) => boolean = () => true): void {
     const { manager } = this;
-    const isInService = manager.root.participantManager.localParticipant.isTheMainDeviceInService();
-    if (isInService && this.#miniUserAgent === 'STARTED') {
-      const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = apiParams;
-      manager.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, pCallFromMobile, pDualRing);
-      return;
+    for (const { requestId, apiParams } of manager.pendingApiRequests.all(PREPARATION).filter(isMeant)) {
+      const isInService = manager.root.participantManager.localParticipant.isTheMainDeviceInService();
+      if (isInService && this.#miniUserAgent === 'STARTED') {
+        const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = apiParams;
+        manager.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, pCallFromMobile, pDualRing);
+      } else {
+        const awaited = isInService ? 'the mini user agent' : `the device ${apiParams.deviceId}`;
+        logger.info(this.logCategory, `The routes of ${requestId} wait for ${awaited}`);
+      }
     }
-    const awaited = isInService ? 'the mini user agent' : `the device ${apiParams.deviceId}`;
-    logger.info(this.logCategory, `The routes of ${requestId} wait for ${awaited}`);
   }
 
   initMiniUa(requestId: string): void {

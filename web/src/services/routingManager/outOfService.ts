@@ -97,7 +97,7 @@ export class OutOfService extends ManagerPart<CRoutingManager> {
       this.#reportFailure(putOut, waiting);
       return;
     }
-    if (waiting) manager.applyPyxDesksharingRoute(waiting);
+    manager.applyPyxDesksharingRoutes();
   }
 
   /** The request itself goes on until its time is over. */

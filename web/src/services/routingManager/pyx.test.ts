@@ -147,6 +147,13 @@ test('a desk-sharing user takes another phone once the mini user agent runs and 
     expect(await told(goHome('r4'))).toEqual(['ErrorOccurred r4 ERROR_DESKSHARING_NOMADIC_WHEN_LOGGED_ON_PHONESET']);
     await told(putDesk('OUT_OF_SERVICE'));
   }
+  // He thinks of another phone meanwhile.
+  goHome('r5')();
+  routing.setRoutes(routeTo('OTHER'), undefined, undefined, 'r6');
+  miniUA('started')();
+  expect((await told(putDesk('IN_SERVICE'))).at(-1)).toBe('StateChanged r6 OTHER');
+  commands();
+  expect([await told(() => {}, 61), commands()]).toEqual([[], []]);
 });
 
 test('a change that waits for the mini user agent ends with its reason', async () => {
