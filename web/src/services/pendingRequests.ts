@@ -49,7 +49,8 @@ export class PendingRequests<R extends PendingRequest = PendingRequest> {
     };
     const watchdog = setTimeout(guard(this.#manager, apiName, expire, { report: 'event' }), delay);
     this.#waits.set(requestId, { request, asked: deepCopy(apiParams), watchdog });
-    logger.debug(this.#manager.logCategory, `${apiName} ${requestId} may take ${delay / 1000}s`);
+    const line = `pendingApiRequests: Set timeout to ${delay / 1000}s for API ${apiName} called with requestId ${requestId}`;
+    logger.debug(this.#manager.logCategory, line);
   }
 
   get(requestId: string): R | undefined {
