@@ -92,7 +92,8 @@ test('what else comes in the same update hides neither that the user talks, nor 
   expect(await talk('c2', 'ServiceInitiated', AL, BO, TALKS)).toBe('Conversation');
   // It doesn't ring on his other device any more.
   expect(await talk('c3', 'IncomingRing', BO, 'other', [...GONE, `userid=${AL}`])).toBe('Conversation');
-  expect(await begin('c4', 'WaitOutgoingRing').update('', [BO, READY], [AL, GONE])).toBe('Idle');
+  expect(await talk('c4', 'WaitOutgoingRing', AL, BO, [...READY, 'statuscode=100'])).toBe('Conversation');
+  expect(await begin('c5', 'WaitOutgoingRing').update('', [BO, READY], [AL, GONE])).toBe('Idle');
 });
 
 test('a call that the user has given up meanwhile is dropped as it begins', async () => {

@@ -2,7 +2,7 @@ import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
 import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
-import { codeOf, endsAudio, hasAudio, isGone, LegCode } from '../legs';
+import { codeOf, endsAudio, hasAudio, LegCode } from '../legs';
 import { isSameId } from '../me';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { findMissingSession, findSession, hasSession, softphoneSession } from '../softphone/sipLink';
@@ -20,9 +20,8 @@ export function followAudio(context: CConversationContext, call: CCall, legs: re
     return;
   }
   const update = UPDATES[audioFsm.current];
-  const own = ownAudio(context, legs);
-  // Not while he has another one, such as that of the device on which he has answered.
-  const hasEnded = own.every(isGone) && own.some((leg) => endsAudio(context, leg));
+  // Not when he talks on another one, such as that of the device on which he has answered.
+  const hasEnded = !connectedLeg(context, legs) && legs.some((leg) => endsAudio(context, leg));
   if (update && hasEnded && audioFsm.current !== 'Idle') audioFsm.ev_dropped();
   else update?.(context, call, legs);
 }
@@ -67,13 +66,10 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     const isAskedHere = audioFsmPreviousState === 'WaitMakeCallRinging';
     if (isAskedHere && answerOnMainDevice(context)) return;
     if (call['jeb.callData.state'] === 'RINGING_OUTGOING' && call.getMyId('audio')) return audioFsm.ev_outgoingRing();
-    for (const leg of legs.filter(({ type }) => type === 'audio')) {
-      const code = codeOf(leg);
-      if (!manager.me.owns(leg)) {
-        const rings = code === LegCode.alerting || code === LegCode.inProgress;
-        if (rings && leg.wuz_capabilities) return audioFsm.ev_outgoingRing();
-      } else if (code === LegCode.connected) return audioFsm.ev_established();
-    }
+    // Somebody outside may count as being called for as long as they talk.
+    if (connectedLeg(context, legs)) return audioFsm.ev_established();
+    const ringing = othersWith(context, legs, LegCode.alerting, LegCode.inProgress);
+    if (ringing.some(({ wuz_capabilities }) => wuz_capabilities)) return audioFsm.ev_outgoingRing();
     const sipSessionId = findSession(context);
     if (!sipSessionId) return;
     const hidden = isAskedHere && call.bix_conference ? ringingBehind(context) : undefined;
@@ -135,22 +131,15 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     }
   },
 
-  ServiceInitiated(context, call, legs) {
+  ServiceInitiated(context, _call, legs) {
     const { id, manager, audioFsm } = context;
+    // Whoever is called may not ring, such as a voice mail.
+    if (connectedLeg(context, legs)) return audioFsm.ev_established();
     if (!context.isLocalUserTheCaller()) return;
-    for (const leg of legs) {
-      const code = leg.type === 'audio' ? codeOf(leg) : undefined;
-      if (!manager.me.owns(leg)) {
-        if (code !== LegCode.alerting && code !== LegCode.connected) continue;
-        audioFsm.ev_originated(leg.userid);
-        // A voice mail doesn't ring: the user's own leg may say already that they talk.
-        if (code === LegCode.connected) context.generateEventForAudioFSM(call, legs);
-        return;
-      }
-      if (code === LegCode.connected) return audioFsm.ev_established();
-      if (manager.isQUIBEL_ModeCurrentlyUsed(id) && findMissingSession(context)) {
-        manager.send_onComMg_sipCallIdLinkage(id);
-      }
+    const [called] = othersWith(context, legs, LegCode.alerting, LegCode.connected);
+    if (called) audioFsm.ev_originated(called.userid);
+    else if (manager.isQUIBEL_ModeCurrentlyUsed(id) && findMissingSession(context)) {
+      manager.send_onComMg_sipCallIdLinkage(id);
     }
   },
 
@@ -186,6 +175,15 @@ function ownAudio({ manager }: CConversationContext, legs: readonly CCallLeg[]):
 
 function connectedLeg(context: CConversationContext, legs: readonly CCallLeg[]): CCallLeg | undefined {
   return ownAudio(context, legs).find((leg) => codeOf(leg) === LegCode.connected);
+}
+
+/** The others' audio of which one of these codes is told. */
+function othersWith(
+  { manager }: CConversationContext,
+  legs: readonly CCallLeg[],
+  ...codes: readonly number[]
+): CCallLeg[] {
+  return legs.filter((leg) => leg.type === 'audio' && !manager.me.owns(leg) && codes.includes(codeOf(leg)));
 }
 
 /** The softphone's own session that rings behind a made-up one, where the user's desk phone is his computer. */
