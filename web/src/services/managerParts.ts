@@ -80,5 +80,5 @@ function offer(manager: AnyManager, name: string, part: object): void {
   const method = (part as Record<string, unknown>)[name];
   if (typeof method !== 'function') return;
   if (name in manager) throw new Error(`${manager.constructor.name} has two operations called ${name}`);
-  Object.defineProperty(manager, name, { value: method.bind(part) });
+  Object.defineProperty(manager, name, { value: method.bind(part), writable: true, configurable: true });
 }

@@ -1,35 +1,43 @@
 import { present } from '../../infrastructure/data';
-import type { FrontEnd } from '../../infrastructure/frontEnds';
+import { type FrontEnd, frontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { maskData } from '../../infrastructure/secrets';
 import { timerObj } from '../../infrastructure/timers';
 import { Undertaking } from '../../infrastructure/undertaking';
-import type { Topics } from '../../infrastructure/ZUK/hub';
-import { platform } from '../../platform';
-import { type ConnectionMode, getParam } from '../config';
-import type { ConnectionEvents, LocatedService } from '../connectionEvents';
+import { type ConnectionMode, getParam, setParam } from '../config';
+import type { ConnectionEvents } from '../connectionEvents';
 import { CCOMMONError, type CErrorInterface } from '../errorsHandler';
 import type { CQOR } from '../qor';
 import type { CQORConnectMgr } from '.';
+import { Channel, QAD_NEXT, type QadConnectionState, ZUK_NEXT, type ZukConnectionState } from './channelStates';
 import { LastLogin } from './lastLogin';
-import { LogoutReport } from './logout';
-import { Channel, QAD_NEXT, type QadConnectionState, ZUK_NEXT, type ZukConnectionState } from './states';
+import { Logout } from './logout';
+import { SessionChannel } from './sessionServer';
 import { UserTables } from './tables';
+import { WebServiceChannel } from './webServices';
+
+export const LOGGED_IN = 'Can not login when already logged in!';
 
 type Payload<K extends keyof ConnectionEvents> = ConnectionEvents[K];
 
 /**
- * What the parts of the connection manager share. A login, a logout, another search for the servers or a new session
- * begins something else.
+ * What the parts of the connection manager share: the two channels, and what is known of the user's login. A login, a
+ * logout, another search for the servers or a new session begins something else.
  */
 export class Connection extends Undertaking {
   readonly getServersTimer = new timerObj('getServersTimoutId');
   readonly qadReloginTimer = new timerObj('qadReloginTimoutId');
   readonly networkTimer = new timerObj('checkNetworkConnectionTimeoutId');
+  readonly manager: CQORConnectMgr;
+  readonly root: CQOR;
+  readonly library: CCoreLibrary;
+  readonly traits: FrontEnd;
   readonly tables: UserTables;
   readonly lastLogin: LastLogin;
-  readonly logout: LogoutReport;
+  readonly webServices = new WebServiceChannel(this);
+  readonly sessionServer = new SessionChannel(this);
+  readonly logout = new Logout(this);
   readonly zuk = new Channel<ZukConnectionState>('disconnected', ZUK_NEXT);
   readonly qad = new Channel<QadConnectionState>('disconnected', QAD_NEXT);
   /** The Kerberos user of a single sign-on. */
@@ -37,19 +45,20 @@ export class Connection extends Undertaking {
   startLoginProcess = new Date();
   /** The user has been connected before in this run. */
   isReconnection = false;
+  /** The host has switched the keep-alive off, and nobody has logged in or out since. */
+  isKeepAliveOff = false;
   qadRetries = 0;
   readonly #untold: (() => void)[] = [];
 
-  constructor(
-    readonly manager: CQORConnectMgr,
-    readonly root: CQOR,
-    readonly library: CCoreLibrary,
-    readonly traits: FrontEnd,
-  ) {
+  constructor(manager: CQORConnectMgr) {
     super();
+    const { root, library } = manager;
+    this.manager = manager;
+    this.root = root;
+    this.library = library;
+    this.traits = frontEnd(root.applicationType);
     this.tables = new UserTables(root, library);
     this.lastLogin = new LastLogin(library);
-    this.logout = new LogoutReport((event) => this.send('onConnectionMgr_Disconnect', event));
   }
 
   get mode(): ConnectionMode {
@@ -66,6 +75,42 @@ export class Connection extends Undertaking {
       const { server, publicInfo } = this.manager.loginParams;
       this.manager.getServers(server, publicInfo, true);
     }, seconds);
+  }
+
+  /** Nothing that was planned or asked for an earlier login goes on. */
+  dropPlans(): void {
+    this.begin();
+    this.isKeepAliveOff = false;
+    for (const timer of [this.getServersTimer, this.qadReloginTimer, this.networkTimer]) {
+      timer._clearTimeout('login or logout');
+    }
+    this.sessionServer.cancelSuccess();
+  }
+
+  /** Whoever has logged out says who he is before he is signed in again. */
+  isAnybodyToLogIn(): boolean {
+    const { loginParams } = this.manager;
+    const isKnown = 'password' in loginParams || 'kerberosSessionId' in loginParams;
+    if (!isKnown) this.noteComment('Nobody has logged in');
+    return isKnown;
+  }
+
+  /** Signs the user in, on the channel that comes first. */
+  signIn(): void {
+    const start = () => {
+      if (!this.isAnybodyToLogIn()) {
+        this.zuk.begin('loggedout');
+        return;
+      }
+      const { loginParams } = this.manager;
+      const { server = '', username = '', password = '', publicInfo, kerberosSessionId } = loginParams;
+      const { mode, library } = this;
+      setParam('loginParams', { ...loginParams });
+      if (!mode.zuk && mode.qad) this.sessionServer.signIn(username, password);
+      else if (kerberosSessionId) library.zukProtocol.startKerberos(server, kerberosSessionId);
+      else library.zukProtocol.start(server, username, password, publicInfo);
+    };
+    this.handler('login', start, 'login')();
   }
 
   /** Names the user's tables. A failure there keeps nobody from logging in. */
@@ -107,22 +152,5 @@ export class Connection extends Undertaking {
   /** A step that the channels call. Its failures are only logged, under the operation that it serves. */
   handler<A extends unknown[]>(name: string, step: (...args: A) => void, called?: string): (...args: A) => true {
     return this.manager.handler(name, step, { called });
-  }
-}
-
-type Location = Topics['ZUK.locators_loaded']['final_urlsTab'][number];
-
-/** A located service as the host is told of it. */
-export function serverInfo({ final_url: url, serviceName }: Location): LocatedService {
-  const { protocol = '', hostname = '', port = '' } = parse(url);
-  return { url, serviceName, protocol, hostname, port: port === '0' ? '' : port };
-}
-
-/** A service may lie below the page's own address, or have none from where the user is. */
-function parse(url: string): Partial<URL> {
-  try {
-    return url ? new URL(url, platform().page.address) : {};
-  } catch {
-    return {};
   }
 }

@@ -1,18 +1,26 @@
+import { guard } from '../../infrastructure/operation';
+import { setParam } from '../config';
 import type { Disconnect } from '../connectionEvents';
+import type { Connection } from './connection';
 
 const LONGEST_WAIT = 10_000;
 
 const LOGGED_OUT: Disconnect = { cause: 'LOGOUT', code: 'logout', comment: 'QOR user log out' };
 const TIMED_OUT: Disconnect = { cause: 'LOGOUT', code: 'timeout', comment: 'Force logout on timeout' };
 
-/** Sees to it that the host hears of a logout exactly once, whichever channel answers first, and if none does. */
-export class LogoutReport {
-  readonly #tell: (event: Disconnect) => void;
+/**
+ * The end of both sessions, as the user wants it. The host hears of it exactly once, whichever channel answers first, and
+ * if none does.
+ */
+export class Logout {
+  readonly #connection: Connection;
   #state: 'none' | 'asked' | 'told' = 'none';
   #watchdog: ReturnType<typeof setTimeout> | undefined;
+  /** Begins a logout that still waits for the phone to be given back. */
+  beginNow: (() => void) | undefined;
 
-  constructor(tell: (event: Disconnect) => void) {
-    this.#tell = tell;
+  constructor(connection: Connection) {
+    this.#connection = connection;
   }
 
   /** The user has logged out, and nobody has logged in since. */
@@ -20,11 +28,27 @@ export class LogoutReport {
     return this.#state !== 'none';
   }
 
-  /** The channels answer when they can. */
-  ask(): void {
+  /** Nobody is signed in again, unless he says anew who he is. */
+  begin(): void {
+    guard(this.#connection.manager, 'logout', () => this.#endSessions(), { report: 'event' })();
+  }
+
+  #endSessions(): void {
+    const { manager, root, webServices, sessionServer } = this.#connection;
     clearTimeout(this.#watchdog);
     this.#state = 'asked';
+    // The channels answer when they can.
     this.#watchdog = setTimeout(() => this.ended(false, TIMED_OUT), LONGEST_WAIT);
+    delete manager.loginParams.password;
+    delete manager.loginParams.kerberosSessionId;
+    setParam('loginParams', { ...manager.loginParams });
+    // A configuration that came now would start the softphone again.
+    root.startedManager('localSipManager')?.fetch.begin();
+    const stop = () => {
+      if (webServices.isInUse) webServices.stop();
+    };
+    // Whoever logs in as he hears of the first channel's end has ended the other one.
+    if (this.#connection.isUndisturbed(stop)) sessionServer.logoutIfLive();
   }
 
   /** A channel's session has ended, by itself or as asked. When the other had ended before, it has told. */
@@ -35,12 +59,26 @@ export class LogoutReport {
     this.#tell(event);
   }
 
-  /** A new login begins: the old logout is over for the host. */
-  settle(): void {
-    const isTold = this.#state !== 'asked';
-    clearTimeout(this.#watchdog);
-    this.#state = 'none';
-    // Whoever hears of it may log out again.
-    if (!isTold) this.#tell(LOGGED_OUT);
+  /**
+   * A new login begins: the old logout is over for the host, and nobody waits until the servers have confirmed it. False
+   * when the host has begun something else as it heard of that.
+   */
+  settle(): boolean {
+    this.beginNow?.();
+    if (!this.wasAsked) return true;
+    const { sessionServer, zuk } = this.#connection;
+    return this.#connection.isUndisturbed(() => {
+      sessionServer.endOldPipe();
+      zuk.begin('loggedout');
+      const isTold = this.#state !== 'asked';
+      clearTimeout(this.#watchdog);
+      this.#state = 'none';
+      // Whoever hears of it may log out again.
+      if (!isTold) this.#tell(LOGGED_OUT);
+    });
+  }
+
+  #tell(event: Disconnect): void {
+    this.#connection.send('onConnectionMgr_Disconnect', event);
   }
 }

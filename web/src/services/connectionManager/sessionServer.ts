@@ -5,8 +5,8 @@ import { randomIntFromInterval } from '../../infrastructure/utils';
 import type { Account } from '../../infrastructure/ZUK/account';
 import type { ConnectSuccess } from '../connectionEvents';
 import { CCOMMONError } from '../errorsHandler';
+import { isBusy, isLive } from './channelStates';
 import type { Connection } from './connection';
-import { isBusy, isLive } from './states';
 
 /** Relogins after sign-in failures that the server doesn't explain. */
 const MAX_LOGIN_RETRY = 40;
@@ -19,7 +19,6 @@ const TEMPORARY_BREAKS: readonly unknown[] = ['attempting_reconnect', 'eventPipe
 /** The session-server channel: signs in with the web services' session, and says when the user is connected. */
 export class SessionChannel {
   readonly #connection: Connection;
-  readonly #stopWebServices: () => void;
   /** A sign-in is on its way, and may still succeed after it has been reported as too slow. */
   #isSigningIn = false;
   /** The server may still have to hear of a sign-out. */
@@ -31,9 +30,8 @@ export class SessionChannel {
   #hasLoaded = false;
   #success: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(connection: Connection, stopWebServices: () => void) {
+  constructor(connection: Connection) {
     this.#connection = connection;
-    this.#stopWebServices = stopWebServices;
   }
 
   /** A sign-in that is refused or repeated leaves the channel's state as it is. */
@@ -46,7 +44,13 @@ export class SessionChannel {
     return this.#isSigningIn || isLive(this.#connection.qad.state);
   }
 
+  /** A channel that isn't in use at the start is listened to once it is. */
   subscribe(): void {
+    if (this.#connection.manager.idQadLogin !== -1) return;
+    this.#connection.handler('subscribeEventsQAD', () => this.#listen())();
+  }
+
+  #listen(): void {
     const { manager, library } = this.#connection;
     const { loginManager, jebEvents } = library;
     const handle = this.#connection.handler.bind(this.#connection);
@@ -270,8 +274,8 @@ export class SessionChannel {
   }
 
   #giveUp(): void {
-    const { manager, zuk, qad, mode } = this.#connection;
-    if (mode.zuk && (isBusy(zuk.state) || manager.isSurvivabilityMode)) this.#stopWebServices();
+    const { manager, webServices, zuk, qad, mode } = this.#connection;
+    if (mode.zuk && (isBusy(zuk.state) || manager.isSurvivabilityMode)) webServices.stop();
     this.#connection.send('onConnectionMgr_ConnectError', {
       source: 'QAD',
       code: 'QAD_CAN_NOT_SIGIN',

@@ -1,11 +1,13 @@
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import type { PublicInfo } from '../../infrastructure/network';
+import { guard } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import type { Notice, Topics } from '../../infrastructure/ZUK/hub';
 import { CZUKError } from '../errorsHandler';
-import { type Connection, serverInfo } from './connection';
-import { isBusy, wasConnected } from './states';
+import { isBusy, wasConnected } from './channelStates';
+import type { Connection } from './connection';
+import { serverInfo } from './serverInfo';
 
 const HELLO_FAILED = {
   cause: 'ZUK_BREAKDOWN',
@@ -84,19 +86,23 @@ const LISTENERS = [
 /** The web-service channel: from the locators to a login with its REST session, and what breaks it. */
 export class WebServiceChannel {
   readonly #connection: Connection;
-  /** Goes on to the session server once the web services are logged in. */
-  readonly #onLoggedIn: () => void;
   #isFinding = false;
   /** What the end of each stopped session brings, by the callback that comes with it. */
   readonly #ends = new WeakMap<() => void, () => void>();
 
-  constructor(connection: Connection, onLoggedIn: () => void) {
+  constructor(connection: Connection) {
     this.#connection = connection;
-    this.#onLoggedIn = onLoggedIn;
+  }
+
+  /** A channel that isn't in use at the start is listened to once it is. False when that fails. */
+  subscribe(): boolean {
+    const { manager } = this.#connection;
+    const listen = guard(manager, 'subscribeEventsZUK', () => this.#listen(), { report: 'record', answer: false });
+    return manager.idZukLocatorsLoaded !== -1 || listen();
   }
 
   /** False when the facade refuses a listener; the later ones are then left out. */
-  subscribe(): boolean {
+  #listen(): boolean {
     const { manager, library } = this.#connection;
     const handle = this.#connection.handler.bind(this.#connection);
     const steps: { [L in Listener]: Parameters<Facade[L]>[1] } = {
@@ -204,7 +210,7 @@ export class WebServiceChannel {
   }
 
   #finishLogin(): void {
-    if (this.#connection.zuk.enter('loggedin')) this.#onLoggedIn();
+    if (this.#connection.zuk.enter('loggedin')) this.#connection.sessionServer.loginToQad();
   }
 
   #onRestSessionFailed({ resultCode, comment }: Partial<ServiceError>): void {
