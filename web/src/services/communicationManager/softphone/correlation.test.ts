@@ -222,6 +222,32 @@ test('a call finds its session once its caller is known', async () => {
   expect(ask.mock.calls.length).toBeLessThan(5);
 });
 
+test.each(['bo', 'al'])(
+  'a call goes on that follows one whose end the server could not tell: %s hung up',
+  async (who) => {
+    const { talkTo, manager, company, root } = await startCalling({ company: pyxSoftphoneCompany() });
+    const former = await talkTo('bo');
+    const { handle } = company;
+    company.handle = () => {};
+    company.session.pipe?.cut();
+    await seconds(1);
+    if (who === 'al') manager.releaseCall(former);
+    else company.calls.act('bo', 'dropMe');
+    await seconds(1);
+    company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5000' });
+    await seconds(1);
+    manager.answerCall(undefined, 'sip2');
+    await seconds(1);
+    company.handle = handle;
+    root.connectManager.checkNetworkConnection();
+    await seconds(200);
+    expect(company.calls.callsOf('cy')).toMatchObject([{ leg: { state: 'ACTIVE' } }]);
+    expect(Object.values(manager.conversationContexts)).toMatchObject([
+      { SIPSessionId: 'sip2', MDWCallState: 'Conversation' },
+    ]);
+  },
+);
+
 test('a call on the desk phone hides the session that carries it', async () => {
   const { manager, callOn, session, find } = await startPyx('DESKPHONE');
   const record = session('s1', '', { state: 'SIP_incoming' });

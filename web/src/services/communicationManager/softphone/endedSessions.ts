@@ -1,4 +1,5 @@
 import { logger } from '../../../infrastructure/logging';
+import { pyxSoftphone } from '../../localSipManager/devices';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';
@@ -39,9 +40,23 @@ export function sessionEnded(manager: CCommunicationManager, event: SessionEvent
   const call = linkedCall(manager, record);
   // The host hasn't been told whose session it was.
   if (call && record.isOffered) manager.closeCallToastNotification('', sessionId);
-  if (!call) endSession(manager, sessionId);
-  else if (call.SIPSessionId === sessionId) endLink(call, record);
+  if (!call) {
+    endSession(manager, sessionId);
+    return;
+  }
+  if (call.SIPSessionId === sessionId) endLink(call, record);
   else tellOtherSession(call);
+  if (!call.SIPSessionId) leaveMainDevice(call);
+}
+
+/**
+ * A PYX user's calls are found by the state of his main device. Where that is the softphone, what comes there next is another
+ * call, though the server may not be able to tell yet that this one is over.
+ */
+function leaveMainDevice({ manager, mapOfDevicesStates }: CConversationContext): void {
+  const { isPyx, local } = manager.me;
+  const softphone = isPyx ? pyxSoftphone(local) : undefined;
+  if (softphone) mapOfDevicesStates[softphone.id] = 'RELEASING';
 }
 
 /** Its successor takes the link to a server call over. Without one the host is told, unless such a call takes the session now. */
