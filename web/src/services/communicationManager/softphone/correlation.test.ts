@@ -196,6 +196,9 @@ test('the softphone as main device carries the call that is in the same state', 
   delete manager.sipContextsStorage['stranger'];
   const next = await callOn('next', 'ACTIVE');
   expect([find('ringing', 'connected'), link('next'), next.SIPSessionId]).toEqual(['next', 'ringing', 'ringing']);
+  session('kept', '', { state: 'SIP_held' });
+  await callOn('held', 'HELD');
+  expect(link('held')).toBe('kept');
 });
 
 test('a call finds its session once its caller is known', async () => {

@@ -235,9 +235,12 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
           return state === 'SIP_incoming' && number && isExpected({ context, call }, this.#partyOf(number));
         });
       case 'ACTIVE':
+      case 'HELD':
         return free.find(
           ({ state, beeingReplacedSoonByAnotherSipSession, pyx_correlation }) =>
-            state === 'SIP_Connected' && !beeingReplacedSoonByAnotherSipSession && !pyx_correlation.excludeList[id],
+            state === (deviceState === 'HELD' ? 'SIP_held' : 'SIP_Connected') &&
+            !beeingReplacedSoonByAnotherSipSession &&
+            !pyx_correlation.excludeList[id],
         );
       default:
         return undefined;
