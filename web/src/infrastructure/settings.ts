@@ -65,6 +65,9 @@ export class CSettingsObj extends withSettings(Object) {
   [name: string]: unknown;
 }
 
+/** What people write themselves. Whoever calls himself "true" has a name, and no flag. */
+const WRITTEN: readonly string[] = ['displayname', 'subject'];
+
 /**
  * Splits each name=value at its first "=". A text without one is the value of the empty name, and an empty place among
  * the texts tells nothing.
@@ -72,6 +75,8 @@ export class CSettingsObj extends withSettings(Object) {
 export function readPairs(texts: readonly string[]): [name: string, value: string | boolean | null][] {
   return texts.filter(Boolean).map((text) => {
     const at = text.indexOf('=');
-    return at < 0 ? ['', parseSpecial(text)] : [text.slice(0, at), parseSpecial(text.slice(at + 1))];
+    const [name, value] = at < 0 ? ['', text] : [text.slice(0, at), text.slice(at + 1)];
+    const special = parseSpecial(value);
+    return [name, special !== null && WRITTEN.includes(name) ? value : special];
   });
 }

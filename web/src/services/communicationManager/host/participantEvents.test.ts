@@ -62,6 +62,7 @@ test.each([
   ['whom an older call has named so', BO, { displayname: 'FWD from 5002' }, { nickname: '' }, 'FWD from 5002'],
   ['a voice mail', '5999123', { wuz_type: ' SERVICE' }, { type: 'SERVICE', nickname: '' }],
   ['a conference', '59', { wuz_type: ' SERVICE', displayname: 'conferencing' }, { nickname: 'conferencing' }],
+  ['who calls himself "true"', '0301234567', { displayname: 'true' }, { nickname: 'true' }],
   ['who hides his name', BO, { private: 'true' }, { userid: BO }],
   ['who hides his number', '0301234567', { 'jeb.anonymous': 'true' }, { phoneNumber: '0301234567' }],
 ])('the host hears whom it is shown in a call: %s', async (_name, userid, pairs, shown, nickname?: string) => {
