@@ -96,6 +96,13 @@ test('what else comes in the same update hides neither that the user talks, nor 
   expect(await begin('c5', 'WaitOutgoingRing').update('', [BO, READY], [AL, GONE])).toBe('Idle');
 });
 
+test('the user talks on when his call has got a new leg before the old one goes', async () => {
+  const { update } = (await start()).begin('c1', 'Conversation');
+  const other = (pairs: string[]) => ['other', [...pairs, `userid=${AL}`]] as const;
+  await update('', [AL, TALKS], [...other(TALKS)]);
+  expect([await update('', [AL, GONE]), await update('', [...other(GONE)])]).toEqual(['Conversation', 'Idle']);
+});
+
 test('a call that the user has given up meanwhile is dropped as it begins', async () => {
   const { manager, company, begin } = await start();
   const { update } = begin('c1', 'WaitMakeCallRinging');

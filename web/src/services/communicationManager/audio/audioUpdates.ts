@@ -20,8 +20,10 @@ export function followAudio(context: CConversationContext, call: CCall, legs: re
     return;
   }
   const update = UPDATES[audioFsm.current];
-  // Not when he talks on another one, such as that of the device on which he has answered.
-  const hasEnded = !connectedLeg(context, legs) && legs.some((leg) => endsAudio(context, leg));
+  // Not when he talks on another one: that of the device on which he has answered, or to which he has moved.
+  const current = call.getMyId('audio');
+  const isTalking = !!current && codeOf(current) === LegCode.connected;
+  const hasEnded = !isTalking && legs.some((leg) => endsAudio(context, leg));
   if (update && hasEnded && audioFsm.current !== 'Idle') audioFsm.ev_dropped();
   else update?.(context, call, legs);
 }
