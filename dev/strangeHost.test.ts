@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { seconds, startSignedIn } from './middlewareTesting';
 
-/** What a host calls to find people, and to change what is known of them. */
+/** What a host calls to find people, to change what is known of them, and to supervise them. */
 const OPERATIONS = {
   participantManager: [
     'getParticipant',
@@ -28,6 +28,7 @@ const OPERATIONS = {
     'updateProfileForLocalParticipant',
   ],
   directorySearchManager: ['searchOnServer', 'searchOnLocal', 'searchOnNative', 'stopServerCurrentSearch'],
+  supervisionManager: ['getGroup', 'loginGroup', 'logoutGroup', 'loadThisGroup', 'unloadThisGroup'],
 } as const;
 
 /** A record that refers to itself. */

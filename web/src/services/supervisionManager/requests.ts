@@ -67,10 +67,12 @@ export class HostRequests extends ManagerPart<CSupervisionManager> {
   }
 
   /** Groups are loaded by themselves when the user logs in. */
+  @operation('jsonObj', 'requestId')
   loadThisGroup(jsonObj: unknown, requestId?: string): void {
     this.#info(` SupervisionManager_API::loadThisGroup - groupId: ${JSON.stringify(jsonObj)}, requestId=${requestId}`);
   }
 
+  @operation('jsonObj', 'requestId')
   unloadThisGroup(jsonObj: unknown, requestId?: string): void {
     this.#info(` SupervisionManager_API::unloadThisGroup: ${JSON.stringify(jsonObj)}, requestId=${requestId}`);
   }
