@@ -120,7 +120,7 @@ describe('a list', () => {
       ['onPageChange', undefined, ''],
     ]);
     expect(document).toMatchObject({ name: 'Plan.ppt', curPage: 2, curPageName: '2.png', updatedBy: 'al@uc' });
-    expect([Object.keys(list.docs), list.getCurrentDoc()]).toEqual([['d1'], undefined]);
+    expect([Object.keys(list.docs), list.getCurrentDoc(), list.docsId]).toEqual([['d1'], undefined, 's1']);
   });
 
   test('presents what is ready, to those whom messages do not reach yet too', () => {

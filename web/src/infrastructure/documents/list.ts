@@ -59,7 +59,8 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
           this.dispatch('onDocumentUpdate', [document]);
         },
         UpdatePresentation: (_callid, docsId, serverName, id, page, pageName, hasWhiteboard, updatedBy, name) => {
-          this.docsId = docsId;
+          // The end of a presentation may name no set, and the next one needs it.
+          this.docsId = docsId || this.docsId;
           this.currentDocId = id;
           if (!id) {
             this.dispatch('onPageChange', [undefined, docsId]);
