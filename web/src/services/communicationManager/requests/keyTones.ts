@@ -30,7 +30,7 @@ export class KeyTones extends ManagerPart<CCommunicationManager> {
     else if (callId && manager.audioOperationAllowed(callId, 'wuz_sendDtmf')) {
       const { wuz_call_ref: callRef, device_id: deviceId } = manager.myAudio(callId) ?? {};
       if (callRef && deviceId) this.#toExchange.add({ callRef, deviceId, digit });
-    } else logger.warn(this.logCategory, `No key can be sent in ${callId}`);
+    } else logger.warn(this.logCategory, `ask to send DTMF while there is no capability ${callId}`);
   }
 
   #sessionFor(callId: string | undefined, sipSessionId: string | undefined): string | undefined {
