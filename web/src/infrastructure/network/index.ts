@@ -1,4 +1,5 @@
+export type { HostPipe } from './eventPipe';
 export { encodeForm, encodeValue, type FormValue, type PublicInfo } from './forms';
 export type { GuestParameters } from './guest';
-export { CNetwork, type HostPipe } from './network';
+export { CNetwork } from './network';
 export { CAjaxQueue } from './queue';

@@ -37,14 +37,12 @@ export class CNetDebug {
   totals: { bytesReceived: number; duration: number; bps: number } | undefined;
   session: Session | undefined;
   readonly prevSessions: Session[] = [];
-  readonly #autoCreated: ReadonlySet<string>;
   #frame: FramePipe | undefined;
   #start = 0;
   #requestStart = 0;
   #eventStart = 0;
 
-  constructor(debug: CDebug, autoCreated: ReadonlySet<string>) {
-    this.#autoCreated = autoCreated;
+  constructor(debug: CDebug) {
     debug.register('Communication', 'CNetwork', this, () => this.#refresh());
   }
 
@@ -92,7 +90,6 @@ export class CNetDebug {
     eventPipe.statsByEvent[name] ??= { bytes: 0, count: 0, duration: 0 };
     eventPipe.statsByEvent[name].bytes += len;
     eventPipe.statsByEvent[name].count++;
-    if (this.#autoCreated.has(name)) return;
     if (name === 'KeepAlive') {
       eventPipe.keepAlive.count++;
       eventPipe.keepAlive.last = now();

@@ -1,0 +1,95 @@
+import { type HttpAnswer, platform } from '../../platform';
+import { guard } from '../operation';
+import { browser } from '../utils';
+import { encodeValue } from './forms';
+import { CAjaxQueue } from './queue';
+import type { Session } from './session';
+import type { CNetDebug } from './statistics';
+
+/** "zuk": the layer's own commands; "qor": the server object's; "bix": those of the conferencing interface. */
+export type Channel = 'zuk' | 'qor' | 'bix';
+export type Answer = (text: string, success: boolean) => void;
+
+/** Seconds. */
+const FORM_TIMEOUT = 1800;
+
+/** Sends commands to the session server, one at a time, and forms with files beside them. */
+export class Commands {
+  /** The server's address. */
+  domain = firstDomain();
+  /** Signs a user in without his password. */
+  authToken: string | undefined;
+  readonly queue: CAjaxQueue;
+  readonly #session: Session;
+  readonly #onFailure: () => void;
+  readonly #statistics: CNetDebug | undefined;
+
+  constructor(session: Session, onFailure: () => void, statistics?: CNetDebug) {
+    this.#session = session;
+    this.#onFailure = onFailure;
+    this.#statistics = statistics;
+    this.queue = new CAjaxQueue((text) => session.log(text));
+  }
+
+  send(
+    callback: Answer | undefined,
+    api: Channel,
+    action: string,
+    params: string | FormData = '',
+    timeout?: number,
+  ): void {
+    const url = `${this.domain}${api === 'bix' ? `/cgi-bin/${action}` : '/zuk'}`;
+    const body = api === 'bix' || typeof params !== 'string' ? params : `action=${action}${params && `&${params}`}`;
+    this.#session.log(`CNetwork::send() ${api} ${action} to ${url} ${typeof body === 'string' ? body : ''}`);
+    this.#statistics?.action(api);
+    this.queue.send(
+      (text, success, reason) => {
+        this.#statistics?.actionCompleted(api, text.length);
+        if (!success) {
+          this.#session.log(`CNetwork::send() ${api} ${action} failed : ${reason}`);
+          if (reason !== 'abort') this.#onFailure();
+        }
+        const refused = api === 'zuk' && text.startsWith('SIP/2.0 400 Bad SIP');
+        callback?.(refused ? '' : text, success && !refused);
+      },
+      url,
+      body,
+      'text',
+      timeout,
+    );
+  }
+
+  /** The sign-in that a host sends which runs the pipe itself. */
+  signInAddress(): string {
+    const noCache = Math.floor(Math.random() * 2147483647);
+    const token = encodeValue(this.authToken ?? '');
+    return `${this.domain}/zuk?_nocachex=${noCache}&action=signin&external_auth_cookie=${token}`;
+  }
+
+  /** Where a form with a file goes. */
+  formAddress(action: string): string {
+    const { protocol, host } = new URL(platform().page.address);
+    return `${this.domain || firstDomain() || `${protocol}//${host}`}/cgi-bin/${action}`;
+  }
+
+  /** Sends a form beside the queue, which a big file would hold up. */
+  sendForm(callback: Answer, action: string, form: FormData): void {
+    const url = this.formAddress(action);
+    this.#session.log(`CNetwork::sendForm() to ${url}`);
+    const headers = this.queue.sessionHeaders();
+    platform().http.send(
+      { method: 'POST', url, headers, body: form, cookies: true, timeout: FORM_TIMEOUT * 1000 },
+      guard(this.#session, 'sendForm_callback', ({ status, statusText, text }: HttpAnswer) => {
+        const success = status >= 200 && status < 300;
+        if (!success) this.#session.log(`CNetwork::sendForm() to ${url} has failed : ${status} ${statusText}`);
+        callback(success ? text : '', success);
+      }),
+    );
+  }
+}
+
+/** The server that the start page names, until the connection manager knows better. */
+function firstDomain(): string {
+  const { domain } = browser.getUrlParams();
+  return domain ? `https://${domain}` : '';
+}
