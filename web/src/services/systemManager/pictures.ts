@@ -1,0 +1,50 @@
+import { messageOf, operation } from '../../infrastructure/operation';
+import { below, PAGE } from '../../infrastructure/ZUK/addresses';
+import { HTTPProxy } from '../../infrastructure/ZUK/HTTPProxy';
+import { XAB } from '../../infrastructure/ZUK/XAB';
+import { platform } from '../../platform';
+import { CCOMMONError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { CSystemManager } from '.';
+
+/** Pictures that the host can't load by itself. */
+export class Pictures extends ManagerPart<CSystemManager> {
+  /** Downloads a picture, from the web-service server in use unless a whole address is given. */
+  @operation({ names: ['jsonObj', 'requestId'], report: 'record' })
+  downloadImage(jsonObj: { imageURL: string }, requestId?: string): void {
+    const { imageURL } = jsonObj;
+    this.manager.logCall();
+    const base = this.manager.library.zukProtocol.getCore()?.getZukUrl() ?? PAGE;
+    const path = imageURL.startsWith('/') ? imageURL : `/${imageURL}`;
+    const url = /^https?:\/\//.test(imageURL) ? imageURL : below(base, path);
+    const answered = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
+      this.manager.library.user.whileCurrent(reported(name, step));
+    HTTPProxy.sendHTTPRequest(
+      url,
+      'GET',
+      'image/jpg',
+      'binary',
+      answered('onSuccessDownloadImage', (data) => {
+        const pictureObjUrl = platform().objectUrl(data as Blob);
+        this.manager.announce('onSystemMgr_downloadImageLoaded', [{ pictureObjUrl, requestId }]);
+      }),
+      answered('onErrorDownloadImage', ({ mdwError }) => {
+        const error = CCOMMONError.getNewInstance();
+        error.setCalledApi('downloadImage');
+        error.setCalledApiParameters({ jsonObj, requestId });
+        this.manager.report(error, { comment: mdwError.comment, requestId });
+      }),
+    );
+  }
+}
+
+/** The download's steps report their own failures to the global log only. */
+function reported<A extends unknown[]>(name: string, step: (...args: A) => void): (...args: A) => void {
+  return (...args) => {
+    try {
+      step(...args);
+    } catch (error) {
+      XAB.log(`!!! CATCH ERROR in ${name} : ${messageOf(error)}`);
+    }
+  };
+}
