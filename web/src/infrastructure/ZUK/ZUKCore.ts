@@ -230,7 +230,7 @@ export class ZUKCore extends ClientRegistry {
     this.#discovery.startLocators(serverDomain, publicInfo, isReconnect);
   }
   getRESTLocators(onResultSuccess?: () => void): void {
-    this.#discovery.getRESTLocators(onResultSuccess);
+    this.#discovery.rest.getRESTLocators(onResultSuccess);
   }
   getServicesLocationsforDeviceManagement(cb: (urls?: { publicUrl: string; privateUrl: string }) => void): void {
     this.#discovery.getServicesLocationsforDeviceManagement(cb);

@@ -1,16 +1,15 @@
 import type { HttpAnswer } from '../../platform';
-import { isRecord } from '../data';
 import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
 import { keepPassword } from '../secrets';
 import { flag, list, record, text, textOf, within } from '../xmlReader';
 import { newAccount } from './account';
-import { type Addresses, below, hostOf, PAGE, secure } from './addresses';
-import { listQorServices, REST_SERVICES, SESSION_SERVER } from './clients';
-import type { RestError } from './HTTPProxy';
+import { type Addresses, hostOf, PAGE, secure } from './addresses';
+import { listQorServices, SESSION_SERVER } from './clients';
 import type { Topics } from './hub';
 import type { KeepAlive } from './keepAlive';
+import { RestDiscovery } from './restDiscovery';
 import { type Credentials, SOAPProxy, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import type { Session } from './session';
 import { ZUKPROTOCOL_API_DIR } from './soapClient';
@@ -34,8 +33,6 @@ export interface PyxServers {
 
 const LOWEST_API = '7.0';
 const FOUND_TIMEOUT = 90_000;
-const REST_DELAY = 300;
-const MOST_REST_ATTEMPTS = 4;
 const UNREACHABLE = 'The server is not responding or is not reachable. For help, contact your network administrator.';
 const PYX_SERVERS = { PYX_MAIN_1: 'main', PYX_MAIN_2: 'standBy', PYX_TFTP: 'tftp' } as const;
 
@@ -59,7 +56,7 @@ const readServerInfo = record<ServerInfo>({
   inHAMode: flag('inHAMode'),
 });
 
-/** Finds out where the server's services live, in which versions, and sets their clients up. */
+/** Finds out where the server's SOAP services live, in which versions, and sets their clients up. */
 export class Discovery {
   readonly logCategory = logger.Category.zukCore;
   readonly logName = 'ZUKCore';
@@ -68,6 +65,7 @@ export class Discovery {
   /** Known from API 8.1 on. */
   serverInfo: ServerInfo | undefined;
   pyxServers: PyxServers = {};
+  readonly rest: RestDiscovery;
   readonly #core: ZUKCore;
   readonly #session: Session;
   readonly #addresses: Addresses;
@@ -75,10 +73,9 @@ export class Discovery {
   readonly #locator = new ZUKLocator();
   /** The locator's answers that may still come, after which a failure is reported. */
   #awaited = 0;
-  /** Shared by look-ups that overlap. */
-  #restAttempts = 0;
 
   constructor(core: ZUKCore, session: Session, addresses: Addresses, keepAlive: KeepAlive) {
+    this.rest = new RestDiscovery(core, session, addresses);
     this.#core = core;
     this.#session = session;
     this.#addresses = addresses;
@@ -99,7 +96,7 @@ export class Discovery {
       this.#session.account = newAccount();
     }
     if (this.#addresses.startWith(serverDomain, publicInfo)) this.#forgetServer();
-    this.#restAttempts = 0;
+    this.rest.restart();
     this.#session.isFindingServices = true;
     this.#session.restart(isReconnect ? 'due' : 'none', () => {
       this.#locator.setUp(this.#addresses.baseUrl);
@@ -267,54 +264,6 @@ export class Discovery {
   #end<K extends 'ZUK.locators_loaded' | 'ZUK.login_error'>(topic: K, data: Topics[K]): void {
     this.#session.isFindingServices = false;
     this.#session.hub.send(topic, data);
-  }
-
-  /** Finds the REST services and sets their clients up. */
-  @operation()
-  getRESTLocators(onResultSuccess?: () => void): void {
-    const ask = () => {
-      this.#restAttempts++;
-      const found = this.#answered('onRESTServicesLocationsResultSuccess', (answer: unknown) =>
-        this.#onRestServices(answer, onResultSuccess),
-      );
-      const failed = this.#answered('onRESTServicesLocationsResultError', (error: RestError) =>
-        this.#onRestFailure(error, onResultSuccess),
-      );
-      this.#core.getApiFwk().getRestSessionLocator(found, failed);
-    };
-    setTimeout(this.#answered('getRESTLocators', ask), REST_DELAY);
-  }
-
-  #onRestServices(answer: unknown, onResultSuccess?: () => void): void {
-    const listed = isRecord(answer) && Array.isArray(answer['services']) ? answer['services'].filter(isRecord) : [];
-    const base = below(this.#addresses.serverURL, '/api/rest/');
-    const urls = REST_SERVICES.map(({ name }) => {
-      if (!name) return `${base}locator/servers`;
-      const service = listed.find(({ serviceName }) => serviceName === name);
-      return service ? `${base}${service['serviceVersion']}${service['relativeUrl']}` : base;
-    });
-    if (!urls[0]?.includes('comlog')) {
-      logger.warn(
-        this.logCategory,
-        "onRESTServicesLocationsResultSuccess : /sessions request is success but service name of comLog has not been found !!! Maybe you don't have rights with the provided Application name !",
-      );
-    }
-    this.#debug(`The REST services have been found after ${this.#restAttempts} attempts`);
-    this.#restAttempts = 0;
-    REST_SERVICES.forEach(({ setUp }, index) => {
-      setUp(this.#core, urls[index] as string);
-    });
-    onResultSuccess?.();
-  }
-
-  #onRestFailure({ mdwError }: RestError, onResultSuccess?: () => void): void {
-    if (this.#restAttempts < MOST_REST_ATTEMPTS) {
-      this.getRESTLocators(onResultSuccess);
-      return;
-    }
-    this.#restAttempts = 0;
-    const { resultCode, comment } = mdwError;
-    this.#session.hub.send('ZUK.rest_locators_load_failed', { resultCode, comment });
   }
 
   /**
