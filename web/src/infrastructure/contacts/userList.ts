@@ -1,21 +1,13 @@
 import { getErrorHandler } from '../error';
-import { type CommandArguments, type CQORServer, hear } from '../server';
+import { type CQORServer, hear } from '../server';
 import { readPairs } from '../settings';
 import type { CStorage, ObjectCache } from '../storage';
-import { avatarIn, joinAliases, joinList, PHONE_MARK } from '../texts';
+import { avatarIn, PHONE_MARK } from '../texts';
 import { ContactCache } from './cache';
-import { FavouritesTable } from './favourites';
+import { ContactCommands } from './commands';
 import { NewBuddyWaits, type UpdateKind } from './newBuddyWaits';
-import { CGroup, CUser, DEFAULT_GROUP, type NewBuddyType } from './user';
+import { CGroup, CUser, DEFAULT_GROUP } from './user';
 import type { UserChange } from './userRecords';
-
-/** Somebody to be taken into the contacts. */
-export interface NewBuddy {
-  readonly userid: string;
-  readonly alias?: string;
-  readonly type: NewBuddyType;
-  readonly source?: string;
-}
 
 export interface UserListOptions {
   /** Says who enters the list when the server announces him. */
@@ -26,11 +18,8 @@ export interface UserListOptions {
   readonly store?: CStorage;
 }
 
-/**
- * People whom the session server tells about: the signed-in user's contacts, or the members of a conversation. Commands
- * change the contacts on the server; the list changes when the server's messages come back.
- */
-export class CUserList extends FavouritesTable {
+/** People whom the session server tells about: the signed-in user's contacts, or the members of a conversation. */
+export class CUserList extends ContactCommands {
   readonly #server: CQORServer | undefined;
   readonly #filter: (entry: CGroup | CUser) => boolean;
   readonly #cache: ContactCache;
@@ -39,7 +28,7 @@ export class CUserList extends FavouritesTable {
   constructor(server: CQORServer | undefined, options: UserListOptions = {}) {
     const { filter = () => true, isFromServer, cache, store } = options;
     const user = isFromServer ? server?.user : undefined;
-    super(store, user);
+    super(server, store, user);
     this.#server = server;
     this.#filter = filter;
     this.#cache = new ContactCache(cache);
@@ -59,72 +48,6 @@ export class CUserList extends FavouritesTable {
       this.#waits.clear();
       this.#cache.takeUnconfirmed();
     });
-  }
-
-  // Commands
-
-  addUsers(users: readonly NewBuddy[], groups?: readonly (CGroup | undefined)[]): void {
-    const added = inGroups(users, groups);
-    if (!added.length) return;
-    this.#send('add_buddy', {
-      buddyid: joinList(added.map(({ user }) => user.userid)),
-      alias: joinAliases(added.map(({ user }) => user.alias)),
-      group: joinList(added.map(({ group }) => group)),
-      type: joinList(added.map(({ user }) => user.type)),
-      visibility: '',
-    });
-  }
-
-  deleteUsers(users: readonly CUser[], groups?: readonly (CGroup | undefined)[]): void {
-    const deleted = inGroups(users, groups);
-    if (!deleted.length) return;
-    this.#send('delete_buddy', {
-      buddyid: joinList(deleted.map(({ user }) => user.userid)),
-      group: joinList(deleted.map(({ group }) => group)),
-    });
-  }
-
-  modifyUser({ userid = '', alias = '', type = '', source, presence }: CUser, filters?: unknown): void {
-    if (source !== 'qad') return;
-    const mode = filters ? 'basic,rich_presence' : 'basic';
-    this.#send('modify_buddy', { buddyid: userid, alias, type, mode, ...presence.shownEntries() });
-  }
-
-  /** Answers somebody who wants to have the signed-in user in his list. */
-  acceptOrBlockUser(user: CUser | string, block: boolean, add: boolean, type: NewBuddyType | '' = ''): void {
-    this.#send('accept_buddy', {
-      buddyid: (typeof user === 'string' ? user : user.userid) ?? '',
-      alias: '',
-      group: DEFAULT_GROUP,
-      add: String(!!add),
-      visibility: block ? 'block' : 'accept',
-      type,
-    });
-  }
-
-  addGroups(groups: readonly CGroup[]): void {
-    for (const { name, source } of groups) if (source === 'qad') this.#send('add_group', { group: name });
-  }
-
-  deleteGroups(groups: readonly CGroup[]): void {
-    for (const { name, source } of groups) if (source === 'qad') this.#send('delete_group', { group: name });
-  }
-
-  modifyGroup({ name, source }: CGroup, newName: string): void {
-    if (source === 'qad') this.#send('modify_group', { group: name, new_group: newName });
-  }
-
-  /** Asks after somebody. What the server answers goes into the record, unless he is a member. */
-  requestPresence(user: CUser): void {
-    const { userid = '' } = user;
-    this.addTempUser(userid, user);
-    this.#send('get_buddy_presence', { buddyid: userid });
-  }
-
-  /** With a number of seconds the server goes on telling for so long. */
-  requestPresenceByUserId(userid: string, expires = 0): void {
-    if (!this.getTempUser(userid)) this.addTempUser(userid, new CUser(userid));
-    this.#send('get_buddy_presence', { buddyid: userid, expires: Math.max(expires, 0) });
   }
 
   // What changes here only
@@ -391,18 +314,4 @@ export class CUserList extends FavouritesTable {
     const user = member ?? this.getTempUser(userid);
     if (user) this.dispatch('onNewBuddyRequest', [user, { isFavourite: !!member }]);
   }
-
-  #send(action: string, fields: CommandArguments): void {
-    this.#server?.send(undefined, undefined, action, fields);
-  }
-}
-
-/** Only the server's own records, each with its group: that of the same place, or the first. */
-function inGroups<T extends { readonly source?: string }>(
-  users: readonly T[],
-  groups: readonly (CGroup | undefined)[] = [],
-): { user: T; group: string }[] {
-  return users
-    .map((user, index) => ({ user, group: groups[index < groups.length ? index : 0]?.name ?? DEFAULT_GROUP }))
-    .filter(({ user }) => (user.source ?? 'qad') === 'qad');
 }
