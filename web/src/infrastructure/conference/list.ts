@@ -9,13 +9,11 @@ import { continued, operation } from '../operation';
 import { type CommandArguments, type CQORServer, hear } from '../server';
 import type { ObjectCache } from '../storage';
 import { joinList, splitList } from '../texts';
-import { timerObj } from '../timers';
 import { find } from '../xmlReader';
+import { Activity, type ConferenceState } from './activity';
 import { CConference, DETAILS } from './conference';
 import { asksForList, FetchedConferences } from './fetched';
 import { type ProfileFlags, Profiles } from './profiles';
-
-export type ConferenceState = 'active' | 'inactive' | 'expired';
 
 const EVENTS = {
   onConfDeleted: event<[conferences: CConference[]]>(),
@@ -37,8 +35,6 @@ type Answer = ConferencingAnswer<XmlElement[]>;
 const CACHED = 'conference';
 /** Marks a conference that has no access code yet. */
 const NEW = '';
-/** Seconds. */
-const CHECK_INTERVAL = 60;
 /** Seconds that an automatic conference for a presentation lasts. */
 const PRESENTATION_LENGTH = 21_600;
 
@@ -65,9 +61,10 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   #refetches = false;
   /** The ids and access codes that the server has deleted, in order. */
   readonly #deleted: string[] = [];
-  /** As they were announced last, by access code. */
-  readonly #states = new Map<string, ConferenceState>();
-  readonly #checking = new timerObj('checkActive', 'CConferenceList');
+  readonly #activity = new Activity(
+    () => Object.values(this.conference),
+    (...change) => this.dispatch('onConfActiveChanged', change),
+  );
 
   constructor(server: CQORServer, types: readonly string[], cache?: ObjectCache) {
     super(EVENTS);
@@ -236,7 +233,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   #forgetSession(): void {
-    for (const marks of [this.#fetched, this.#awaited, this.#states]) marks.clear();
+    for (const marks of [this.#fetched, this.#awaited, this.#activity]) marks.clear();
   }
 
   #load(callback: OnList, given: CommandArguments = this.#usualParameters()): void {
@@ -259,7 +256,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
         try {
           this.#takeList(answer, since, callback);
           if (answer.outcome === 'unanswered') return;
-          if (isList) this.#checkActive();
+          if (isList) this.#activity.check();
           if (answer.outcome !== 'failed') this.#fetched.add(request);
         } finally {
           this.#loadNext();
@@ -392,14 +389,14 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     callback?.(conference);
     this.#cache?.save(CACHED, conference);
     this.dispatch('onConfChanged', [conference]);
-    if (checks) this.#checkActive([conference]);
+    if (checks) this.#activity.check([conference]);
   }
 
   #drop(conference: CConference): void {
     const { id = '', vanity = '' } = conference;
     delete this.conference[vanity];
     delete this.conferenceById[id];
-    this.#states.delete(vanity);
+    this.#activity.forget(vanity);
     this.#cache?.remove(CACHED, conference);
   }
 
@@ -443,20 +440,6 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       if (conference) this.dispatch('onConfChanged', [conference]);
     };
     this.getConf(vanity, onFound, undefined, true, pushed);
-  }
-
-  /** Announces which conferences have begun or ended since the last look. Each minute it looks at all, while there are any. */
-  #checkActive(conferences = Object.values(this.conference)): void {
-    const isPlanned = this.#checking.get_timeoutId() !== undefined;
-    if (conferences.length && !isPlanned) this.#checking._setTimeout(() => this.#checkActive(), CHECK_INTERVAL);
-    for (const conference of conferences) {
-      const { vanity, isRecording, time } = conference;
-      if (!vanity || vanity === 'null' || isRecording) continue;
-      const state = time.isExpired() ? 'expired' : time.isActive() ? 'active' : 'inactive';
-      if (this.#states.get(vanity) === state) continue;
-      this.#states.set(vanity, state);
-      this.dispatch('onConfActiveChanged', [state, conference]);
-    }
   }
 }
 
