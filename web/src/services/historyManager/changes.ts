@@ -32,7 +32,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
   /** Also of a record that has changed. */
   #add(item: CHistoryItem | undefined): void {
     if (!item) return;
-    this.manager.toldMeanwhile.add(item.id);
+    this.manager.toldMeanwhile.set(item.id, undefined);
     this.manager.keep(item);
     this.manager.sendNewHistoryItemEvent(item);
   }
@@ -40,13 +40,12 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
   #acknowledge(recordId: string, acknowledged: string): void {
     const { manager } = this;
     const item = manager.historyLog[recordId];
+    manager.toldMeanwhile.set(recordId, item ? undefined : acknowledged);
     if (!item) return;
     if (item.acknowledged !== acknowledged) {
       manager.library.zukProtocol.updateAcknowledgedItemInComLogArray(recordId, acknowledged);
     }
-    manager.toldMeanwhile.add(recordId);
-    item.acknowledged = acknowledged;
-    if (acknowledged === 'true') item.isMissed = false;
+    item.acknowledge(acknowledged);
     manager.sendUpdateHistoryItemEvent(item);
   }
 

@@ -178,6 +178,19 @@ test('a call that was seen or deleted while the history was on its way stays so'
   ]);
 });
 
+test('the first history shows a call as seen that was seen on another phone meanwhile, and none that was deleted', async () => {
+  const company = new Company();
+  const seen = company.history.add('al', {});
+  const delay = delayHistory(company);
+  delay(2);
+  const al = await start({ company });
+  company.history.acknowledge('al', [seen]);
+  expect(await hear(al, undefined, 5)).toEqual(['newItem 1001 audio Ek', 'loadComplete']);
+  const again = await start({ company });
+  company.history.delete('al');
+  expect(await hear(again, undefined, 10)).toEqual(['loadComplete']);
+});
+
 test('after a break only what is new is asked for, unless the last load is too old', async () => {
   const company = new Company();
   company.history.add('al', {});

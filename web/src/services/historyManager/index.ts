@@ -63,8 +63,11 @@ const parts = (manager: CHistoryManager) =>
 export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
   /** By item id. Calls come first, the oldest ids before the newer ones. */
   readonly historyLog = keyedRecord<CHistoryItem>();
-  /** The items of which the server has told since the history was asked for. The answer may be older. */
-  readonly toldMeanwhile = new Set<string>();
+  /**
+   * The items of which the server has told since the history was asked for: the answer may be older. Of a call that isn't
+   * here yet it holds whether it has been seen.
+   */
+  readonly toldMeanwhile = new Map<string, string | undefined>();
   /** The application is ready once the host has got the history. */
   isComLogAutomaticallyLoaded = true;
   MAX_RESULTS_PER_PAGE: number;
@@ -116,7 +119,7 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   /** Takes an item out, where there is one, and tells the host. */
   remove(id: string): void {
-    this.toldMeanwhile.add(id);
+    this.toldMeanwhile.set(id, undefined);
     const item = this.historyLog[id];
     if (!item) return;
     this.sendDeleteHistoryItem(item);

@@ -63,6 +63,12 @@ export class CHistoryItem {
     this.allData = data;
     this.type = typeOf(data);
   }
+
+  /** A missed call that has been seen is none any more, whatever comes later. */
+  acknowledge(acknowledged: string): void {
+    this.acknowledged = acknowledged;
+    if (acknowledged === 'true') this.isMissed = false;
+  }
 }
 
 function typeOf(data: HistorySource): HistoryItemType {

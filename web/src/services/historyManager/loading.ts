@@ -49,6 +49,10 @@ export class Loading extends ManagerPart<CHistoryManager> {
       this.#loadLater(connection),
     );
     manager.hear(library.communicationsLog, 'onCommunicationsLogComplete', (records) => this.#takeCalls(records));
+    // An answer on its way would bring back what has been deleted.
+    manager.hear(library.jebEvents, 'onAllCommunicationLogDeleted', () => {
+      if (this.#current?.awaited.has('calls')) this.#load(false);
+    });
   }
 
   override forgetUser(): void {
@@ -71,14 +75,17 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const { server } = manager.library;
     const hasPipe = manager.root.connectManager.getConnectionMode().qad;
     if (hasPipe) server.forceStopKeepAlive();
-    unhurried(() => {
-      for (const item of Object.values(manager.historyLog)) manager.sendNewHistoryItemEvent(item, true);
-    });
     this.#isOwed = false;
     clearTimeout(this.#patience);
-    manager.announce('onHistoryMgr_loadComplete', []);
-    manager.reportReady(true);
-    if (hasPipe) server.forceRestartKeepAlive();
+    try {
+      unhurried(() => {
+        for (const item of Object.values(manager.historyLog)) manager.sendNewHistoryItemEvent(item, true);
+      });
+      manager.announce('onHistoryMgr_loadComplete', []);
+    } finally {
+      manager.reportReady(true);
+      if (hasPipe) server.forceRestartKeepAlive();
+    }
   }
 
   #connect(connection: ConnectSuccess): void {
@@ -153,7 +160,11 @@ export class Loading extends ManagerPart<CHistoryManager> {
   #keepAll(records: readonly HistoryRecord[]): void {
     for (const record of [...records].reverse()) {
       const item = this.manager.itemOf(record);
-      if (item && !this.manager.toldMeanwhile.has(item.id)) this.manager.keep(item);
+      if (!item) continue;
+      const { toldMeanwhile } = this.manager;
+      const acknowledged = toldMeanwhile.get(item.id);
+      if (acknowledged) item.acknowledge(acknowledged);
+      if (acknowledged || !toldMeanwhile.has(item.id)) this.manager.keep(item);
     }
   }
 
