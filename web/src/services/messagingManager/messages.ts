@@ -36,6 +36,8 @@ const ANONYMOUS = 'anonymous';
 export class VoiceMessages extends ManagerPart<CMessagingManager> {
   /** When the server has last told of a message by itself. An answer to an older question knows less. */
   readonly #pushed = new Map<string, number>();
+  /** When the list was asked for that has told last of all messages. */
+  #latest = 0;
   /** The messages that the host doesn't hear of before it is known who has sent them. */
   readonly #waiting = new Map<string, VoiceMessageJson>();
 
@@ -117,6 +119,8 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
 
   /** Brings the known messages in line with an answer. What the server has told since the question stays as it is. */
   #compare(messages: readonly VoiceMessageJson[], asked: number, requestId: string): void {
+    if (asked < this.#latest) return;
+    this.#latest = asked;
     const isOutdated = (id: string) => (this.#pushed.get(id) ?? 0) > asked;
     for (const message of messages) if (!isOutdated(message.id)) this.sendUpdateMessageEvent(message, requestId);
     const ids = new Set(messages.map(({ id }) => id));

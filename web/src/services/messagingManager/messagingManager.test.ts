@@ -187,6 +187,31 @@ test('what the server tells while a list is on its way stays as it is told', asy
   ]);
 });
 
+test('a list that comes late takes nothing back that a newer one has told', async () => {
+  const al = await start();
+  const { company } = al;
+  const message = company.voicemail.of('al').get(company.voicemail.leave('al'));
+  await hear(al);
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => {
+    const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), 200);
+    handle(request, { ...reply, send });
+  };
+  const manager = al.root.messagingManager as CMessagingManager;
+  manager.refreshVoiceMessages('r1');
+  await seconds(0.3);
+  company.handle = handle;
+  // Nobody tells of this one.
+  if (message) company.voicemail.of('al').set('m1', message);
+  expect(
+    (await hear(al, () => manager.refreshVoiceMessages('r2'))).map(([name, data]) => [name, data?.['requestId']]),
+  ).toEqual([
+    ['newMessage', 'r2'],
+    ['refreshComplete', 'r2'],
+    ['refreshComplete', 'r1'],
+  ]);
+});
+
 test('a message waits until it is known whose login it bears, and goes with whoever has sent it', async () => {
   const al = await start();
   const { voicemail } = al.company;
