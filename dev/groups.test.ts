@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { CHuntingGroupManager } from '../web/src/services/huntingGroupManager';
+import type { CSupervisionManager } from '../web/src/services/supervisionManager';
 import type { SupervisedUserJson } from '../web/src/services/supervisionManager/records';
 import { type SignedIn, seconds, startSignedIn } from './middlewareTesting';
 import { Company } from './server/company';
@@ -60,6 +61,29 @@ test('a supervisor and two agents see what concerns them, after a break too', as
   expect(await hear(() => company.calls.act('cy', 'answer'))).toEqual(['cy is BUSY', '', '']);
   const logOut = () => agent.logoutGroup({ groupId: 'g2' });
   expect(await hear(logOut)).toEqual(['bo takes none', 'bo takes none', 'bo takes none']);
+});
+
+test('what changes in a group while it is being read is known afterwards', async () => {
+  const { company, root, events } = await startSignedIn('supervisionManager', 'huntingGroupManager');
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => {
+    const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), 200);
+    handle(request, { ...reply, send });
+  };
+  const supervision = root.supervisionManager as CSupervisionManager;
+  supervision.getGroup({ groupId: 'g1' });
+  (root.huntingGroupManager as CHuntingGroupManager).getHuntingGroups();
+  await seconds(0.1);
+  company.groups.set('g1', 'bo', { rights: ['SUPERVISOR'] });
+  company.groups.set('g2', 'bo', { rights: ['AGENT'] });
+  await seconds(1);
+  const last = Object.fromEntries(events()) as Record<string, { group?: { members: object[] }; members?: object[] }>;
+  expect(last['onSupervisionMgr_getGroupResponse']?.group?.members).toHaveLength(2);
+  expect(last['onHuntingGroupMgr_groupCreated']?.members).toHaveLength(2);
+  // The first of these changes has the group read again.
+  for (const role of ['SUPERVISED', 'SUPERVISOR']) company.groups.set('g1', 'al', { roles: [role] });
+  await seconds(1);
+  expect(supervision.myGroups['g1']).toMatchObject({ myRole: 'SUPERVISOR', myRights: 'SUPERVISOR' });
 });
 
 const colleagues = Array.from({ length: 150 }, (_, index) => `p${index}`);

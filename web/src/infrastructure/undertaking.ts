@@ -6,11 +6,12 @@ export class Undertaking {
     this.#number++;
   }
 
-  /** The step, until something else begins. */
-  whileCurrent<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
+  /** The step, until something else begins; from then on the other one, where it is given. */
+  whileCurrent<A extends unknown[]>(step: (...args: A) => void, overtaken?: () => void): (...args: A) => void {
     const number = this.#number;
     return (...args) => {
       if (number === this.#number) step(...args);
+      else overtaken?.();
     };
   }
 

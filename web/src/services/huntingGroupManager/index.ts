@@ -5,6 +5,7 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { type Group, type GroupChange, type GroupMember, ROLE_FLAGS } from '../../infrastructure/records/groups';
+import { Undertaking } from '../../infrastructure/undertaking';
 import { unhurried } from '../../infrastructure/unhurried';
 import type { ErrorPayload } from '../errorsHandler';
 import { CManager } from '../manager';
@@ -57,6 +58,8 @@ const EVENTS = {
 /** The groups whose members share the calls to one number: who is in them, and who is logged in as an agent. */
 export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   readonly #groups = keyedRecord<CHuntingGroup>();
+  /** Begins anew with whatever the server tells of them. Answers that may not know it yet are asked for again. */
+  readonly #news = new Undertaking();
 
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library, 'huntingGroupManager', EVENTS);
@@ -65,6 +68,7 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   protected start(): void {
     const load = () => {
       this.reportReady(true);
+      this.#news.begin();
       if (!this.root.participantManager.localParticipant.isPyxUser()) this.getHuntingGroups();
       else logger.info(this.logCategory, 'The hunting-group service is not available for PYX users');
     };
@@ -75,7 +79,11 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
       this.library.jebEvents.subscribe(
         this,
         event,
-        this.handler(event, (group) => isOwn(group) && step(group)),
+        this.handler(event, (group) => {
+          if (!isOwn(group)) return;
+          this.#news.begin();
+          step(group);
+        }),
       );
     };
     hear('onGroupCreated', (group) => this.#create(group));
@@ -94,7 +102,7 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   @operation({ called: true })
   getHuntingGroups(): void {
     const request = { service: 'ZUKRestGroups', isRepeated: true };
-    const answered = this.answeredValueFirst(request, (groups: Group[] = []) => {
+    const take = (groups: Group[] = []) => {
       for (const { identifier, name } of Object.values(this.#groups)) {
         this.announce('onHuntingGroupMgr_groupRemoved', [{ identifier, name }]);
       }
@@ -106,20 +114,22 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
           this.announce('onHuntingGroupMgr_groupCreated', [this.#serializeGroup(group)]);
         }
       });
-    });
-    this.library.zukProtocol.getMyGroups(answered);
+    };
+    const answered = this.#news.whileCurrent(take, () => this.getHuntingGroups());
+    this.library.zukProtocol.getMyGroups(this.answeredValueFirst(request, answered));
   }
 
   @operation({ names: ['jsonObj', 'requestId'], called: 'getHuntinGroup' })
   getHuntingGroup(jsonObj: { groupId?: string } | undefined, requestId?: string): void {
     const groupId = this.#groupIdOf(jsonObj, 'getHuntinGroup() called without groupId!');
     const request = { service: 'ZUKRestGroups', operation: 'getRestGroup', calledApi: 'getRestGroup', requestId: '' };
-    const answered = this.answeredValueFirst(request, (found?: Group) => {
+    const take = (found?: Group) => {
       const isHunting = found?.groupType === HUNTING_GROUP;
       const group = isHunting ? this.#serializeGroup(this.#keep(found, found.members)) : undefined;
       this.announce('onHuntingGroupMgr_getGroupResponse', [{ group, requestId }]);
-    });
-    this.library.zukProtocol.getGroup(groupId, answered);
+    };
+    const answered = this.#news.whileCurrent(take, () => this.getHuntingGroup(jsonObj, requestId));
+    this.library.zukProtocol.getGroup(groupId, this.answeredValueFirst(request, answered));
   }
 
   /** Lets the user take the group's calls. The server's event tells the outcome. */

@@ -21,7 +21,9 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     const ofGroup =
       <G extends Pick<Group, 'groupType'>>(step: (group: G) => void) =>
       (group: G) => {
-        if (group.groupType === 'SUPERVISION') step(group);
+        if (group.groupType !== 'SUPERVISION') return;
+        manager.news.begin();
+        step(group);
       };
     hear(
       'onGroupModified',
@@ -73,7 +75,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     const { identifier, name, type, groupMembersAdded, groupMembersModified, groupMembersRemoved } = change;
     const modified = membersOf(manager, groupMembersModified);
     if (!isReadAgain && modified.some((member) => changesView(member, known))) {
-      this.#readAgain(change);
+      this.#readAgain(change, known);
       return;
     }
     const seesAll = known.groupMode !== 'REGULAR' || known.myRights !== SUPERVISED;
@@ -109,11 +111,17 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     else if (!known.supervised) manager._loadThisGroup(identifier, requestId);
   }
 
-  #readAgain(change: GroupChange): void {
+  #readAgain(change: GroupChange, known: KnownGroup): void {
     const { manager } = this;
-    manager.fetchGroup(change.identifier, undefined, (record) => {
+    const { identifier } = change;
+    // What has been told since may take the change back. The group has both.
+    const treat = manager.news.whileCurrent(
+      () => this.#treat(change, known, true),
+      () => this.#treat({ identifier }, known, true),
+    );
+    manager.fetchGroup(identifier, undefined, (record) => {
       if (!record) return;
-      const known = manager.keepGroup(record);
+      manager.keepGroup(record);
       const group = new CSupervisionGroup(manager);
       const { userRights, userRole } = group.setGroup(record);
       Object.assign(known, { myRights: userRights, myRole: userRole } satisfies Partial<KnownGroup>);
@@ -121,7 +129,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
       manager.announce('onSupervisionMgr_getGroupResponse', [{ group: visible }]);
       const isFollowed = known.supervised && userRights;
       manager.setMembers(known, group.members, isFollowed ? group.visibleMembers(known.groupMode, userRights) : []);
-      this.#treat(change, known, true);
+      treat();
     });
   }
 }

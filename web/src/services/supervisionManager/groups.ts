@@ -21,6 +21,7 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
 
   /** Brings the groups up to date after a connection. */
   loadGroups(isReconnect: boolean): void {
+    this.manager.news.begin();
     const requestId = madeId();
     const known = Object.keys(this.manager.myGroups);
     if (!isReconnect || !this.#areKnown || !known.length) {
@@ -46,8 +47,9 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
   @operation({ names: ['requestId'], called: true })
   getMyGroups(requestId?: string): void {
     this.manager.logCall();
+    const { news, library } = this.manager;
     const request = { service: SERVICE, isRepeated: isOwnRequest(requestId) };
-    const answered = this.manager.answeredValueFirst(request, (records: Group[] = []) => {
+    const takeAll = (records: Group[] = []) => {
       const groups: GroupJson[] = [];
       let left = records.length;
       const take = (group?: GroupJson) => {
@@ -63,8 +65,9 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
         if (!isForSupervision(record)) take();
         else this.askMode(record.identifier, (mode) => take(unhurried(() => this.takeGroup({ ...mode, ...record }))));
       }
-    });
-    this.manager.library.zukProtocol.getMyGroups(answered);
+    };
+    const answered = news.whileCurrent(takeAll, () => this.getMyGroups(requestId));
+    library.zukProtocol.getMyGroups(this.manager.answeredValueFirst(request, answered));
   }
 
   /** Begins to supervise a group in which the user has logged in. */
@@ -97,11 +100,13 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
       if (known && !isCutShort(error)) this.manager.endSupervision(known);
     };
     this.askMode(groupId, (mode) => {
+      const { news, library } = this.manager;
       const request = { service: SERVICE, isRepeated: isOwnRequest(requestId), failed };
-      const answered = this.manager.answeredValueFirst(request, (record?: Group) => {
+      const take = (record?: Group) => {
         if (record?.identifier) step(isForSupervision(record) ? { ...mode, ...record } : undefined);
-      });
-      this.manager.library.zukProtocol.getGroup(groupId, answered);
+      };
+      const answered = news.whileCurrent(take, () => this.fetchGroup(groupId, requestId, step));
+      library.zukProtocol.getGroup(groupId, this.manager.answeredValueFirst(request, answered));
     });
   }
 
