@@ -190,7 +190,8 @@ test('what the server tells while a list is on its way stays as it is told', asy
 test('a list that comes late takes nothing back that a newer one has told', async () => {
   const al = await start();
   const { company } = al;
-  const message = company.voicemail.of('al').get(company.voicemail.leave('al'));
+  const id = company.voicemail.leave('al');
+  const box = company.voicemail.of('al') as Map<string, object>;
   await hear(al);
   const handle = company.handle.bind(company);
   company.handle = (request, reply) => {
@@ -202,7 +203,7 @@ test('a list that comes late takes nothing back that a newer one has told', asyn
   await seconds(0.3);
   company.handle = handle;
   // Nobody tells of this one.
-  if (message) company.voicemail.of('al').set('m1', message);
+  box.set('m1', { ...box.get(id) });
   expect(
     (await hear(al, () => manager.refreshVoiceMessages('r2'))).map(([name, data]) => [name, data?.['requestId']]),
   ).toEqual([
