@@ -77,12 +77,12 @@ export class HistoryMessages extends ManagerPart<CHistoryManager> {
   #readServer(historyItemId: string): void {
     const { manager } = this;
     const item = manager.historyLog[historyItemId];
-    if (item?.type !== 'im') {
+    const { replayId } = (item?.type === 'im' ? item.allData : {}) as Partial<MessagesSource>;
+    if (!replayId) {
       logger.warn(this.logCategory, `There are no messages behind ${historyItemId}`);
       return;
     }
-    const { replayId } = item.allData as MessagesSource;
-    const conversation = new CConversation(manager.library.server, replayId ?? '', undefined, true);
+    const conversation = new CConversation(manager.library.server, replayId, undefined, true);
     const take = (messages: readonly CIM[] | undefined) => {
       if (messages)
         this.#announce(
