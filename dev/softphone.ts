@@ -12,7 +12,7 @@ export type Content = string | { readonly [name: string]: Content | readonly Con
 type Command = keyof Softphone;
 
 /** A session of the softphone as its SIP stack first tells of it. */
-export interface Session {
+interface Session {
   readonly id: string;
   readonly state: 'RINGING_INCOMING' | 'DIALING' | 'RINGING_OUTGOING' | 'ACTIVE';
   /** The other party: a number, or a SIP address. */

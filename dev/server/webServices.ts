@@ -8,7 +8,7 @@ import type { CompanyServer, Reply, Route, ServerRequest } from '.';
 import type { People } from './people';
 
 /** A SOAP request: its body's element, to be read with the XML readers. */
-export interface Question {
+interface Question {
   readonly login: string;
   readonly request: ServerRequest;
   readonly body: XmlElement & { readonly namespaceURI: string | null };

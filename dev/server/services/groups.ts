@@ -6,7 +6,7 @@ import type { SessionServer } from '../sessionServer';
 import { Refusal, type RestQuestion, type WebServices } from '../webServices';
 
 /** What somebody may be in a group, and what he is logged in as: "SUPERVISOR", "SUPERVISED" or "AGENT". */
-export interface Membership {
+interface Membership {
   readonly rights: readonly string[];
   readonly roles: readonly string[];
   readonly tags?: Readonly<Record<string, string>>;

@@ -18,7 +18,7 @@ export type AnyEvents = Record<string, unknown[]>;
 /** Argument positions and the values that must stand there; a bare value means the first argument. */
 export type EventFilter = Record<number, unknown> | string | number | boolean | undefined | null;
 
-export interface DelayOptions {
+interface DelayOptions {
   key?: string;
   minDelay?: number;
   maxDelay?: number;

@@ -103,11 +103,11 @@ export function continued<A extends unknown[], R>(
 }
 
 /** An operation described by a row of a table, with its parameters' names among the options. */
-export interface OperationRow<A extends unknown[] = never[], R = unknown> extends OperationOptions {
+interface OperationRow<A extends unknown[] = never[], R = unknown> extends OperationOptions {
   does(...args: A): R;
 }
 
-export type OperationsOf<T> = { [K in keyof T]: T[K] extends { does: infer F } ? F : never };
+type OperationsOf<T> = { [K in keyof T]: T[K] extends { does: infer F } ? F : never };
 
 /** Makes the operations of a table, each in its frame: `does` runs for `self`. */
 export function operationsOf<T extends Record<string, OperationRow>>(self: object, rows: T): OperationsOf<T> {

@@ -10,7 +10,7 @@ interface Rule {
   readonly replacement: string;
 }
 
-export interface DialPrefix {
+interface DialPrefix {
   intl?: string;
   natl?: string;
   country?: string;

@@ -8,7 +8,7 @@ const EVENTS = {
   onGeneralWarning: event<[id: Value, params: ErrorParams]>(),
 };
 
-export type WarningEvents = typeof EVENTS;
+type WarningEvents = typeof EVENTS;
 
 const EVENT_OF = new Map<Value, keyof WarningEvents>([['pending_awaiting_second_leg', 'onCallWarning']]);
 

@@ -1,4 +1,4 @@
-export type XmlValue = string | number | boolean | null | undefined;
+type XmlValue = string | number | boolean | null | undefined;
 /** A text, the child elements (a missing one is left out), or a record that gives a child for each member, in order. */
 export type XmlContent = XmlValue | (SOAPObject | undefined)[] | { readonly [name: string]: XmlValue };
 

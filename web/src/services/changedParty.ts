@@ -5,7 +5,7 @@ import type { CParticipant, ParticipantInfo } from './participantManager';
 type Keys = Pick<ParticipantInfo, 'phoneNumber' | 'userid'>;
 
 /** Somebody who has another number or user id now. */
-export interface ChangedParty {
+interface ChangedParty {
   /** His record. */
   readonly party: CParticipant;
   /** Whether he is meant, by the key that has changed. */

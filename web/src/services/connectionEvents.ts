@@ -19,7 +19,7 @@ export interface Disconnect {
   comment?: Value;
 }
 
-export interface ConnectError {
+interface ConnectError {
   source: string;
   code?: Value;
   comment?: Value;

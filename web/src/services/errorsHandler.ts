@@ -15,12 +15,12 @@ export interface ErrorPayload extends Values {
   requestId?: string;
 }
 
-export interface CodeRecord {
+interface CodeRecord {
   category_errorCode: string;
   category_errorKey: string;
   category_errorLabel: string;
 }
-export type CodeTable = Record<string, CodeRecord>;
+type CodeTable = Record<string, CodeRecord>;
 
 /** What every error carries. Its data members reach the host in the order in which they were set up. */
 export class CErrorInterface {

@@ -106,7 +106,7 @@ export function desktopContacts(): DesktopContacts | undefined {
 }
 
 /** The phone's own search of its address book. One of the two steps gets the records, or what went wrong. */
-export interface PhoneContacts {
+interface PhoneContacts {
   find(
     fields: readonly string[],
     onSuccess: (contacts: unknown) => void,

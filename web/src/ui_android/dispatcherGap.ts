@@ -6,7 +6,7 @@ import { MockManager } from '../services/mockManager';
 import { resolvePath } from './objectPath';
 
 /** A further subscription that each occurrence of an event makes, on an object that the event may name. */
-export interface ChainElement {
+interface ChainElement {
   obj: object | string;
   /** "none": the path starts at the event's arguments; else at the root. */
   scope?: string;

@@ -17,7 +17,7 @@ declare module './hub' {
 }
 
 /** What a core that loads this client offers it. */
-export interface BasicRoutingCore extends ZUKCore {
+interface BasicRoutingCore extends ZUKCore {
   getBasicRouting(): ZUKBasicRouting;
   getPIMNomadic(): { canNomadic(): boolean; nomadLogout(): void };
 }

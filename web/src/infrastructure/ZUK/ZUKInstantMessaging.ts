@@ -13,7 +13,7 @@ declare module './hub' {
   }
 }
 
-export interface Buddy {
+interface Buddy {
   firstName: string;
   lastName: string;
   displayName: string;

@@ -21,11 +21,11 @@ declare module './hub' {
 export type VoiceMessage = ReturnType<typeof readMessage>;
 export type MediaSession = ReturnType<typeof readSession>;
 /** The session of a new record, with the addresses to hear it at. */
-export type DraftSession = ReturnType<typeof readDraft>;
+type DraftSession = ReturnType<typeof readDraft>;
 export type MessagingCapabilities = ReturnType<typeof readCapabilities>;
 
 /** The counters are the server's texts. */
-export type MailboxAnswered = (
+type MailboxAnswered = (
   error?: ServiceError,
   totalVoice?: string,
   newVoice?: string,
@@ -34,7 +34,7 @@ export type MailboxAnswered = (
   totalEmail?: string,
   newEmail?: string,
 ) => void;
-export type VoiceMessagesAnswered = (
+type VoiceMessagesAnswered = (
   error?: ServiceError,
   messages?: VoiceMessage[],
   totalVoice?: string,

@@ -4,7 +4,7 @@ import { SoapClient } from './soapClient';
 import { XAB } from './XAB';
 
 /** Where the user works: the devices that ring there, or a number of his own. */
-export type LocationProfile = ReturnType<typeof readProfile>;
+type LocationProfile = ReturnType<typeof readProfile>;
 
 type Answered<T> = (result: T, error?: Notice) => void;
 

@@ -24,7 +24,7 @@ export interface Presence {
 }
 
 /** The presences by the id that was asked for, a user id or a phone number. The error is empty when all went well. */
-export type PresencesCallback = (presences: KeyedRecord<Presence>, error: Partial<ServiceError>) => void;
+type PresencesCallback = (presences: KeyedRecord<Presence>, error: Partial<ServiceError>) => void;
 
 export interface Contact {
   userid?: string;

@@ -3,7 +3,7 @@ import { type ServiceError, valueOrError } from '../outcome';
 import { RestClient } from './restClient';
 
 /** Without servers when the answer is empty. */
-export interface ServersAnswer {
+interface ServersAnswer {
   servers?: { type: string; subType: string; integrationMode: string }[];
 }
 

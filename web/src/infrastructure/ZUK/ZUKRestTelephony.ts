@@ -7,7 +7,7 @@ import { nothing } from '../reader';
 import { address, RestClient } from './restClient';
 
 /** A call as the server describes it. */
-export type RestCall = Readonly<Record<string, unknown>> & { readonly callRef: string };
+type RestCall = Readonly<Record<string, unknown>> & { readonly callRef: string };
 
 const readCalls = each('calls', (call) => (isRecord(call) && call['callRef'] ? (call as RestCall) : undefined));
 

@@ -6,7 +6,7 @@ import { unlessEmpty } from '../reader';
 import { address, RestClient } from './restClient';
 
 /** Whatever the server doesn't tell is missing, here and below. */
-export interface UserInformation {
+interface UserInformation {
   phoneNumber?: string;
   firstName?: string;
   lastName?: string;
@@ -37,7 +37,7 @@ interface UserDialingRule {
   exceptionRules?: { lengthException: number; beginPatternException: string }[];
 }
 
-export interface UserPreferences {
+interface UserPreferences {
   guiLanguage?: string;
   personalMobile?: string;
   professionalMobile?: string;

@@ -11,12 +11,12 @@ import { SOAPProxy } from './SOAPProxy';
 import { XAB } from './XAB';
 import { COM_LOG_TOPICS } from './ZUKComLogs';
 
-export interface HistoryQuery {
+interface HistoryQuery {
   readonly afterDate?: string;
   readonly limit?: number;
 }
 
-export interface HistoryDeletion {
+interface HistoryDeletion {
   readonly deleteAll?: boolean;
   readonly recordIdArray?: readonly (string | number)[];
 }

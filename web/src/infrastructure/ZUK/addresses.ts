@@ -3,7 +3,7 @@ import type { PublicInfo } from '../network';
 import type { Credentials } from './SOAPProxy';
 
 /** How far the way over the public address has got. */
-export type PublicStage =
+type PublicStage =
   | ''
   | 'PublicAddressLocator'
   | 'PublicAddressLocatorWithCredential'
@@ -11,7 +11,7 @@ export type PublicStage =
   | 'PublicAddressAccountInfo';
 
 /** An address inside the company, and the one for users outside. */
-export interface Pair {
+interface Pair {
   privateURL?: string;
   publicURL?: string;
 }

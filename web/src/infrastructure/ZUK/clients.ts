@@ -53,7 +53,7 @@ const CLIENTS = {
 };
 
 /** What a client may offer the core, beside its operations. */
-export interface ServiceClient {
+interface ServiceClient {
   /** Declares the topics on which it announces something. */
   addEvents?(hub: Hub): void;
   /** Comes once, before anything else. */

@@ -4,7 +4,7 @@ const VALIDITY = 300_000;
 const IN_FLIGHT = -1;
 const STALE = 0;
 
-export interface PageCacheOptions {
+interface PageCacheOptions {
   /** A forced look-up asks for a page in flight once more, and still tells that a fresh page is fresh. */
   readonly insistent?: boolean;
   /** Clearing keeps the records until answers replace them, and late answers don't make their pages fresh. */

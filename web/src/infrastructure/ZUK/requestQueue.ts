@@ -29,7 +29,7 @@ export interface WebRequest<T = unknown> {
 }
 
 /** What differs between the queues of the two transports. */
-export interface QueuePolicy {
+interface QueuePolicy {
   /** Leads each log line. */
   readonly prefix: string;
   /** A request that failed is sent once more so many seconds later, and its caller hears of the second failure only. */

@@ -25,7 +25,7 @@ export function shown(name: string, ...request: string[]): RestLog {
   return { request, success: `${name}ResultCb`, answer: 'result', failure: `${name}ErrorCb` };
 }
 
-export interface RestOptions {
+interface RestOptions {
   /** Sent as JSON, without the members that are absent or null. */
   readonly body?: object;
   /** Where the operation has another base address than the client's. */

@@ -11,7 +11,7 @@ import { SOAPProxy, type SoapCallback, type SoapDocument, serviceError } from '.
 import type { ZUKApiFwk } from './ZUKApiFwk';
 
 /** Never logged in; logged out; lost, so that a login is due; or live under an id. */
-export type SessionState = 'none' | 'stopped' | 'due' | { readonly id: string };
+type SessionState = 'none' | 'stopped' | 'due' | { readonly id: string };
 
 /** Goes on after a login, with an empty record or with what went wrong. */
 export type AfterLogin = (error: Partial<ServiceError>) => void;

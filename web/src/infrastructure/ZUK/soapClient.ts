@@ -16,7 +16,7 @@ import type { ZUKCore } from './ZUKCore';
 /** Where every SOAP service lives, below the root of the web services. */
 export const ZUKPROTOCOL_API_DIR = '/api/services';
 
-export interface SoapService {
+interface SoapService {
   /** The service's own part of its address. */
   readonly name: string;
   /** The path of the namespace; a function chooses it anew at each set-up. */

@@ -13,14 +13,14 @@ import { find } from '../xmlReader';
 import { integer } from './recurrence';
 import { CConferenceTime } from './time';
 
-export interface AccessCode {
+interface AccessCode {
   code: string;
   /** Lets its user lead the conference. */
   leader: boolean;
   active: boolean;
 }
 
-export interface VideoLink {
+interface VideoLink {
   id: string;
   type: string;
   title: string;
@@ -33,7 +33,7 @@ export interface VideoLink {
 }
 
 /** What the server tells a guest before he joins. */
-export interface GuestSettings {
+interface GuestSettings {
   allow_login_on_join?: boolean;
   /** From language id to name. */
   languages?: KeyedRecord<string>;

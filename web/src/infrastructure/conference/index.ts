@@ -1,5 +1,5 @@
 export type { ConferenceState } from './activity';
-export { type AccessCode, CConference, type GuestSettings, type VideoLink } from './conference';
+export { CConference } from './conference';
 export { CConferenceList, type ConferenceAnswer, type ConferenceErrors } from './list';
-export { CRecurrence, type DayFlags, type Occurrence, type RecurrenceParameters, WEEKDAYS } from './recurrence';
+export { CRecurrence, type DayFlags, type Occurrence, WEEKDAYS } from './recurrence';
 export { CBixTime, CConferenceTime } from './time';

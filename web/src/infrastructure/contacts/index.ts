@@ -1,5 +1,5 @@
 export type { NewBuddy } from './commands';
 export type { FavouriteRecord } from './favourites';
-export { type BuddyType, CGroup, CUser, DEFAULT_GROUP, type NewBuddyType } from './user';
+export { CGroup, CUser } from './user';
 export { CUserList, type UserListOptions } from './userList';
 export type { NonBuddyChange, UserChange } from './userRecords';

@@ -6,7 +6,7 @@ import { aliasWithPhone, avatarIn, PHONE_MARK, splitAlias } from '../texts';
 import { decodeAmpersand } from '../utils/string';
 
 /** A contact's type, as the server tells it. Others may come. */
-export type BuddyType = 'contact' | 'speed_dial' | 'external' | (string & {});
+type BuddyType = 'contact' | 'speed_dial' | 'external' | (string & {});
 
 /** The type that a new contact is announced to the server with. */
 export type NewBuddyType = 'user' | 'phone' | 'external';

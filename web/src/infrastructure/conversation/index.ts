@@ -3,4 +3,3 @@ export { CConversation } from './conversation';
 export type { HistoryEntry } from './historyList';
 export { CCallLeg } from './leg';
 export { CConversationManager } from './manager';
-export { CConversationPrefs } from './prefs';

@@ -90,12 +90,12 @@ export interface PushedMessage {
   replyAllowed: boolean;
 }
 
-export interface ManagerAndAssistant {
+interface ManagerAndAssistant {
   manager: string;
   assistant: string;
 }
 
-export interface FilteredCall extends ManagerAndAssistant {
+interface FilteredCall extends ManagerAndAssistant {
   callRef: string;
 }
 

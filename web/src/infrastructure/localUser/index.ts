@@ -1,4 +1,3 @@
 export type { Avatar } from './avatars';
 export { CLocalUser } from './localUser';
 export { CUserPhones } from './phones';
-export { CUserPreferences } from './preferences';

@@ -7,7 +7,7 @@ import { maskText } from '../secrets';
 import { CATEGORIES, type CategoryKey } from './categories';
 import { collector, type LogOutput, NO_SESSION, popupLayout, popupWindowWriter } from './outputs';
 
-export { CATEGORIES, type CategoryKey };
+export type { CategoryKey };
 
 export interface LogOptions {
   console: boolean;
@@ -39,7 +39,7 @@ const ANALYTICS: Level = { rank: 8, name: 'ANAL', tag: 'ANAL.', channel: 'log' }
 const THRESHOLDS = [7, FATAL.rank, ERROR.rank, WARN.rank, INFO.rank, DEBUG.rank, TRACE.rank];
 const ALL = 0;
 
-export interface CallStack {
+interface CallStack {
   internal_stack?: string;
   calculated_stack: string[];
 }

@@ -2,7 +2,7 @@ import { platform } from '../../platform';
 import { toSeconds } from '../dates';
 
 /** One record for the optional outputs: the line's text without date, level tag and category. */
-export interface LogRecord {
+interface LogRecord {
   readonly level: string;
   readonly category: string;
   readonly sessionId: string | undefined;

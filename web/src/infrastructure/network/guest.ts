@@ -18,7 +18,7 @@ export interface GuestParameters {
 }
 
 /** What the way in needs of the network layer. Its answers stop once another sign-in has begun. */
-export interface GuestNetwork {
+interface GuestNetwork {
   ask(channel: 'zuk' | 'bix', action: string, fields: string | FormData, done: Answer): void;
   /** Signs in to the session server and opens the pipe. */
   signIn(fields: string, onFailure: () => void): void;
@@ -52,12 +52,12 @@ const ALERTS: readonly (readonly [code: string, phrase: string])[] = [
   ['4011', 'call leader must be present'],
 ];
 
-export function pageErrorCode(page: string): string | number {
+function pageErrorCode(page: string): string | number {
   const alert = /<span class="alert">([^<]*)<\/span>/i.exec(page)?.[1];
   return ALERTS.find(([, phrase]) => alert?.includes(phrase))?.[0] ?? UNKNOWN_ERROR;
 }
 
-export function xmlErrorCode(answer: string): string | number {
+function xmlErrorCode(answer: string): string | number {
   return /<message type="error" code="(\d+)"/.exec(answer)?.[1] ?? UNKNOWN_ERROR;
 }
 

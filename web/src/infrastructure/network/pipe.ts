@@ -2,14 +2,14 @@ import { encodeForm, encodeValue } from './forms';
 
 /** The event pipe's wire form: its address, and one message a line, as in `Server.UpdateCall("c1","owner=al");`. */
 
-export interface PipeLine {
+interface PipeLine {
   /** Empty when the line has none. */
   readonly name: string;
   /** None when the line can't be read. */
   readonly args: unknown[] | undefined;
 }
 
-export interface PipeOptions {
+interface PipeOptions {
   readonly domain: string;
   readonly mode: 'request' | 'host' | 'frame';
   /** Seconds between two keep-alive messages, as the front end wishes them. */

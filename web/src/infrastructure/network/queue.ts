@@ -6,9 +6,9 @@ import { elapsedSince } from '../timers';
 import { isUnhurried } from '../unhurried';
 import type { PublicInfo } from './forms';
 
-export type Reason = 'onreadystatechange' | 'error' | 'abort' | 'clearAllInProgress';
+type Reason = 'onreadystatechange' | 'error' | 'abort' | 'clearAllInProgress';
 /** An empty text, false and a reason after a failure. */
-export type Completion<A> = (answer: A | '', success: boolean, reason: Reason) => void;
+type Completion<A> = (answer: A | '', success: boolean, reason: Reason) => void;
 
 interface Request {
   readonly id: number;

@@ -44,7 +44,7 @@ export interface RemoteParty {
   imgSrc?: string;
 }
 
-export interface InitialCalled {
+interface InitialCalled {
   id?: { loginName?: string; phoneNumber?: string };
   type?: UserType;
 }

@@ -53,7 +53,7 @@ export interface PartyInfo {
   tags?: { name: string; value: string }[];
 }
 
-export interface PhoneNumber {
+interface PhoneNumber {
   number: string;
   canonicalNumber?: string;
   dialable?: boolean;

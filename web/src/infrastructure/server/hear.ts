@@ -6,7 +6,7 @@ import type { CQORServer, ServerEvents } from './server';
 type Texts<A extends unknown[]> = { [I in keyof A]: Exclude<A[I], number> };
 
 /** From pipe message to what it does. */
-export type Hearing = { readonly [K in keyof PipeMessages]?: (...args: Texts<PipeMessages[K]>) => void };
+type Hearing = { readonly [K in keyof PipeMessages]?: (...args: Texts<PipeMessages[K]>) => void };
 
 interface HearingOptions {
   /** Only messages whose first argument is this, such as the id of the owner's call. */

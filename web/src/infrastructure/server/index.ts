@@ -1,10 +1,5 @@
-export { type Hearing, hear } from './hear';
+export { hear } from './hear';
 export { CLoginManager, type LoginEvents } from './loginManager';
 export type { PipeMessages, Value } from './messages';
-export { type CommandArguments, CQORServer, type ServerEvents } from './server';
-export {
-  type ConferencePhone,
-  CQORSettings,
-  type LocalUserSettings,
-  type VideoProfile,
-} from './settings';
+export { type CommandArguments, CQORServer } from './server';
+export { CQORSettings, type LocalUserSettings, type VideoProfile } from './settings';

@@ -27,7 +27,7 @@ export interface VideoProfile {
   username?: string;
 }
 
-export interface ConferencePhone {
+interface ConferencePhone {
   phone: string;
   type: string;
   tollFree: boolean;

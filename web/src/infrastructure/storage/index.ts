@@ -5,7 +5,6 @@ import { KeyValueTables } from './keyValueTables';
 import { SqlTables } from './sqlTables';
 
 export { CStorageSerialize, type ObjectCache, type SerializeRecord } from './serialize';
-export { CStorageTable } from './table';
 
 export interface Row {
   id: string;

@@ -1,6 +1,6 @@
 type Members = Record<string, unknown>;
 
-export interface ElementDefinition extends Members {
+interface ElementDefinition extends Members {
   tag: string;
   style?: Members;
   custom?: Record<string, string>;

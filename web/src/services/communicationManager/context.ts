@@ -25,7 +25,7 @@ import { takeMessage, tellTyping } from './messages/messages';
 import { carriedByPhone } from './softphone/sipLink';
 
 /** What the host has been told of a communication, beyond its media. */
-export interface CommunicationInformations {
+interface CommunicationInformations {
   /** Nobody fills it. */
   callId: string;
   owner?: string;

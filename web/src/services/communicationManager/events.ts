@@ -110,7 +110,7 @@ export interface CallbackWish {
   requesterParticipant: ParticipantJson;
 }
 
-export interface NamedCallbackWish {
+interface NamedCallbackWish {
   cbrType?: string;
   requesterPhoneNumber?: string;
 }

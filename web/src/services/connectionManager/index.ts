@@ -24,7 +24,7 @@ import { LoggingOut } from './loggingOut';
 import { StoredUser } from './storedUser';
 
 /** The parameters of the current login. They stay in memory, so that the user is signed in again after a break. */
-export interface LoginParameters {
+interface LoginParameters {
   server?: string;
   username?: string;
   password?: string;

@@ -9,14 +9,12 @@ import { withParts } from '../managerParts';
 import type { ParticipantJson } from '../participantManager';
 import type { CQOR } from '../qor';
 import { HistoryChanges } from './changes';
-import { CHistoryItem, type HistoryItemJson } from './item';
+import type { CHistoryItem, HistoryItemJson } from './item';
 import { HistoryItems } from './items';
 import { Loading } from './loading';
 import { HistoryMessages } from './messages';
 import { HistoryRequests } from './requests';
 import { Sending } from './sending';
-
-export { CHistoryItem };
 
 /** A message of a past conversation. */
 export interface HistoryMessage {

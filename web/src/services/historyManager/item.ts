@@ -25,7 +25,7 @@ const TYPE = {
   multimedia: 'multimedia',
   unknown: 'unknown',
 } as const;
-export type HistoryItemType = keyof typeof TYPE;
+type HistoryItemType = keyof typeof TYPE;
 
 /** The parties of a call that are told of beside those who took part. */
 export const FURTHER_PARTIES = ['initialCalled', 'participantWhoFinallyAnswered'] as const;

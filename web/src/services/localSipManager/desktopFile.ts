@@ -82,7 +82,7 @@ const readDesktop = record({
   videoCapability: within('video', text('Video_capability')),
 });
 
-export type DesktopConfig = ReturnType<typeof readDesktop>;
+type DesktopConfig = ReturnType<typeof readDesktop>;
 
 export function desktopConfig(document: XmlDocument, missing: OnMissing): DesktopConfig {
   const config = within('data', readDesktop)(find(DESKTOP_ROOT, document));

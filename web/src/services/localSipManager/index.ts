@@ -19,7 +19,7 @@ import { ConfigurationStore } from './configurationStore';
 import { Retrieval } from './retrieval';
 import { SessionEvents, type SipInfos } from './sessionEvents';
 
-export type { SipConfig, SipInfos };
+export type { SipInfos };
 
 const EVENTS = {
   onLocalSipMgr_SIPAudioVideo: event<[SipInfos]>(),

@@ -114,7 +114,7 @@ const readMobile = record({
   ),
 });
 
-export type MobileConfig = ReturnType<typeof readMobile>;
+type MobileConfig = ReturnType<typeof readMobile>;
 
 export function mobileConfig(document: XmlDocument, missing: OnMissing): MobileConfig {
   const root = MOBILE_ROOTS.flatMap((name) => find(name, document));

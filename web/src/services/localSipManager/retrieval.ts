@@ -13,7 +13,7 @@ import { PYX_SOFTPHONE, pyxSoftphone } from './devices';
 import { MOBILE_ROOTS } from './mobileFile';
 
 /** Where the device-management service is, inside the company and from outside. */
-export interface Addresses {
+interface Addresses {
   readonly privateUrl?: string;
   readonly publicUrl?: string;
 }

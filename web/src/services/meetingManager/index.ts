@@ -10,7 +10,6 @@ import { CQADError, type ErrorPayload } from '../errorsHandler';
 import type { ErrorLabel } from '../labels';
 import { CManager, type ErrorDetails } from '../manager';
 import { withParts } from '../managerParts';
-import { CMeetingDocument } from '../meetingDocument';
 import type { CQOR } from '../qor';
 import { ConferenceChanges } from './changes';
 import { Descriptions, type MeetingIdentity, type MeetingInfo } from './descriptions';
@@ -22,7 +21,6 @@ import { Scheduling } from './scheduling';
 import { TimeQueries } from './times';
 
 export type { MeetingInfo, MeetingJson };
-export { CMeeting, CMeetingDocument };
 
 const EVENTS = {
   onMeetingMgr_createMeetingDone: event<[{ meeting: MeetingJson; requestId?: string }]>(),

@@ -6,7 +6,7 @@ import { splitList } from '../../infrastructure/texts';
  */
 
 const ANSWERS = ['accept', 'decline', 'tentative'] as const;
-export type InvitationAnswer = (typeof ANSWERS)[number];
+type InvitationAnswer = (typeof ANSWERS)[number];
 
 export interface RosterEntry {
   readonly isLeader?: boolean;

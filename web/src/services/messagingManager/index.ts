@@ -13,8 +13,6 @@ import type { CQOR } from '../qor';
 import { voicemailCommands } from './commands';
 import { LIST_REQUEST, type VoiceMessageJson, VoiceMessages } from './messages';
 
-export type { VoiceMessageJson };
-
 /** What the user's voicemail is, and what it can do for him. */
 interface SystemInformation {
   requestId: string;
@@ -72,7 +70,7 @@ const EVENTS = {
   onMessagingMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
 
-export type MessagingEvents = typeof EVENTS;
+type MessagingEvents = typeof EVENTS;
 
 /** How the request ids begin with which the messages are loaded at a connection. */
 const LOADING = 'QOR_MDW_(INTERNAL_REQUEST)_MessagingSystemInformation_';

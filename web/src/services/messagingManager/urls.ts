@@ -1,5 +1,5 @@
 /** The web services as they are reached from inside the company and from outside, and the domain that both name. */
-export interface Places {
+interface Places {
   readonly inside: string;
   readonly outside: string;
   readonly domain: string;

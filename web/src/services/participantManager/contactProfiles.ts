@@ -30,7 +30,7 @@ export interface Probe {
   readonly nextIndex: number;
 }
 
-export interface ProbeRules {
+interface ProbeRules {
   /** Only such numbers are in the directory. */
   isInternal(number: string): boolean;
   /** A favourite is wanted in any case: fewer questions seem hopeless. */

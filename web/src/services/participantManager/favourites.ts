@@ -7,7 +7,7 @@ import type { CParticipantManager } from '.';
 import { CParticipant, type ParticipantType } from './participant';
 
 /** Why a contact is looked at as a participant. */
-export type Occasion = 'lookup' | 'added' | 'changed' | 'removed';
+type Occasion = 'lookup' | 'added' | 'changed' | 'removed';
 
 const TYPES: Readonly<Record<string, ParticipantType>> = {
   contact: 'USER',

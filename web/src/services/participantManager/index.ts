@@ -37,8 +37,8 @@ import { ServerData } from './serverData';
 import { StoredParticipants } from './storedParticipants';
 import { Updates } from './updates';
 
-export type { CLocalParticipant, LocalDevice, LocalParticipantJson, RoutingState } from './localParticipant';
-export type { ParticipantInfo, ParticipantJson, ParticipantType } from './participant';
+export type { CLocalParticipant, LocalDevice, LocalParticipantJson } from './localParticipant';
+export type { ParticipantInfo, ParticipantJson } from './participant';
 export { CParticipant };
 
 /*

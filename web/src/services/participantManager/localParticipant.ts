@@ -64,7 +64,7 @@ export interface RoutingState {
 }
 
 /** A place to which a call can be sent beside those where the user is called anyway. */
-export interface OtherPlace {
+interface OtherPlace {
   id: string;
   type: string;
   subType?: string;

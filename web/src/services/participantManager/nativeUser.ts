@@ -18,7 +18,7 @@ export interface NativeNumber {
 /** Whether an address can be reached from the company server, and how. */
 export type IMAddrType = 'KV' | 'XMPP' | 'NOT_USEABLE_IN_KV';
 
-export interface PostalAddress {
+interface PostalAddress {
   type: ItemType;
   adr: string;
 }

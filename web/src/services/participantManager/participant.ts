@@ -25,7 +25,7 @@ export type ParticipantType =
   /** What the servers' histories call a party. */
   | (string & {});
 
-export interface ImCapabilities {
+interface ImCapabilities {
   /** Messages reach him. */
   imQOR: boolean;
   imAddresses: KeyedRecord<IMAddrType>;
@@ -48,13 +48,13 @@ export interface NumberEntry {
   isShared?: boolean;
 }
 
-export interface AddressEntry {
+interface AddressEntry {
   email: string;
   type: EntryType | IMAddrType;
   main?: boolean;
 }
 
-export interface SharedName {
+interface SharedName {
   firstName?: string;
   lastName?: string;
   displayName?: string;
@@ -159,7 +159,7 @@ const COPIED = {
 } as const satisfies Partial<Record<keyof CParticipant, FillRule>>;
 
 /** What the records ask of the one manager that keeps them. */
-export interface Keeper {
+interface Keeper {
   readonly logCategory: string;
   readonly localParticipant: { readonly participant: CParticipant | undefined } | undefined;
   getAbsoluteUrlPhoto(photo: string | undefined): string | undefined;

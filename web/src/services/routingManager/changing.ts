@@ -26,7 +26,7 @@ export interface RouteChange {
 }
 
 /** What a failure brings for the one who has made a softphone ready for the change. */
-export interface SoftphoneStep {
+interface SoftphoneStep {
   readonly failed: () => void;
   /** The server has refused these routes. It is left to the step to tell the host so. */
   readonly refused: (sent: RouteChange, tell: () => void) => void;

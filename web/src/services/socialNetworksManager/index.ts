@@ -10,9 +10,9 @@ import type { CQOR } from '../qor';
 import { type AccountProfile, type AccountSummary, readAccount, readAccounts, readBanner } from './account';
 import { askTwitter, type TwitterCredentials } from './twitter';
 
-export type { AccountProfile, AccountSummary, TwitterCredentials };
+export type { TwitterCredentials };
 
-export interface TweetsInformations {
+interface TweetsInformations {
   /** As the service gives them. */
   readonly tweets: readonly unknown[];
   readonly requestId?: string;

@@ -16,7 +16,7 @@ import type { CSupervisionManager } from '.';
  * the host and dropped. What fails in them is reported as in any part of the manager.
  */
 
-export interface PartyJson {
+interface PartyJson {
   participant?: ParticipantJson;
   tagValuePairs?: PartyInfo['tags'];
 }

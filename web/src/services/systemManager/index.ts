@@ -15,8 +15,6 @@ import { Readiness } from './readiness';
 import { firstRestrictions, READINESS_NAMES, type Restriction } from './restrictions';
 import { ServerSettings } from './serverSettings';
 
-export type { MeetingPasswordPolicy, SystemParameters };
-
 type Restrictions = Record<string, Restriction>;
 type FileType = (typeof OFFICE_TYPES)[number] | (typeof BASIC_TYPES)[number];
 type DurationKind = 'recurring' | 'reservationless' | 'scheduled';

@@ -2,7 +2,7 @@ import { equals } from '../../infrastructure/data';
 import type { CQORSettings } from '../../infrastructure/server';
 import { bool } from '../../infrastructure/utils';
 
-export interface InvitationPhone {
+interface InvitationPhone {
   phone: string;
   format: 'PHONE' | 'SIP_URI';
   name: string;

@@ -59,7 +59,7 @@ interface Brought {
   ev_dropped: [keepsMessages?: boolean];
 }
 
-export type AudioEventArguments<E extends AudioEvent> = E extends keyof Brought ? Brought[E] : [];
+type AudioEventArguments<E extends AudioEvent> = E extends keyof Brought ? Brought[E] : [];
 
 /** Runs once the machine is in the new state. Events that it fires are done when it returns. */
 export type EntryAction = (event: AudioEvent, from: AudioState, to: AudioState, ...brought: unknown[]) => void;

@@ -1,5 +1,5 @@
 /** What the user may be able to do in a communication, in the order in which the host is told. */
-export const CAPABILITY_FLAGS = [
+const CAPABILITY_FLAGS = [
   'ableToStartPresentation',
   'ableToStopPresentation',
   'ableToDeletePresentation',
