@@ -63,6 +63,15 @@ export function operation(
   };
 }
 
+/** The same for every method of a class. */
+export function operations({ prototype }: { readonly prototype: object }): void {
+  for (const [name, method] of Object.entries(Object.getOwnPropertyDescriptors(prototype))) {
+    if (name === 'constructor' || !method.value) continue;
+    operation()(prototype, name, method);
+    Object.defineProperty(prototype, name, method);
+  }
+}
+
 /** The same frame for a callback or a timer's step, run for `self`. Its failures are only logged unless `options` says more. */
 export function guard<A extends unknown[], R>(
   self: object,

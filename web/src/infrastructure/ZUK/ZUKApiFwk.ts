@@ -16,7 +16,7 @@ export class ZUKApiFwk extends SoapClient {
   /** Tells the server which of its clients logs in. The facade chooses it before it builds the core. */
   static applicationName = 'QOR_PC_WINDOWS';
 
-  readonly logCategory = logger.Category.zukCore;
+  override readonly logCategory = logger.Category.zukCore;
   /** The requests that wait for the REST session under way; none while there is none under way. */
   #waiting: (() => void)[] | undefined;
 

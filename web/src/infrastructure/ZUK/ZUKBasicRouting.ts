@@ -1,4 +1,3 @@
-import { logger } from '../logging';
 import { guard } from '../operation';
 import { nothing } from '../reader';
 import { type BasicRoutingState, readBasicRouting } from '../records/basicRouting';
@@ -33,7 +32,6 @@ const PREFIXES = {
 
 /** Where the user's calls go: read again every minute from the first reading that succeeds to the first that fails. */
 export class ZUKBasicRouting extends SoapClient {
-  readonly logCategory = logger.Category.zukProtocol;
   readonly E_UPDATED = 'ZUKBasicRouting.state_updated';
   declare protected core: BasicRoutingCore | undefined;
   #state: BasicRoutingState = { type: 'NO_FORWARD', toNbr: null };

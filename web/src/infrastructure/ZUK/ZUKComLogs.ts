@@ -1,5 +1,4 @@
 import { yesterdayAtMidnight } from '../dates';
-import { logger } from '../logging';
 import { guard } from '../operation';
 import { errorFirst, type Finished } from '../outcome';
 import { nothing } from '../reader';
@@ -41,7 +40,6 @@ const readComLogs = list('record', readComLog);
 
 /** The user's calls, as servers without a unified history keep them. */
 export class ZUKComLogs extends SoapClient {
-  readonly logCategory = logger.Category.zukProtocol;
   readonly E_CALLS_UP = 'ZUKComLogs.all_calls_updated';
   readonly E_MISSED_UP = 'ZUKComLogs.missed_calls_updated';
   readonly E_COMLOG_ERROR = 'ZUKComLogs.error';

@@ -1,4 +1,3 @@
-import { logger } from '../logging';
 import { operation } from '../operation';
 import { nothing } from '../reader';
 import { attributeMeaning, type DirectoryEntry, readDirectoryEntry } from '../records/directoryEntry';
@@ -42,7 +41,6 @@ export class ZUKFep extends SoapClient {
   static readonly ERRORINSEARCHNOTCONNECTED = 1;
   static readonly ERRORINSEARCHSERVERNOTREADYFORSEARCH = 2;
 
-  readonly logCategory = logger.Category.zukProtocol;
   readonly E_UPDATED = 'ZUKFep.result_updated';
   readonly E_COMPLETE = 'ZUKFep.result_complete';
 

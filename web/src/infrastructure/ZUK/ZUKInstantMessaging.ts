@@ -1,5 +1,4 @@
 import { type KeyedRecord, keyedRecord } from '../data';
-import { logger } from '../logging';
 import { guard } from '../operation';
 import { list, record, text } from '../xmlReader';
 import { el } from '../xmlWriter';
@@ -36,7 +35,6 @@ const readBuddies = list(
 
 /** The server's own instant messaging. Its buddies are asked for again and again from the first `updateBuddies` on. */
 export class ZUKInstantMessaging extends SoapClient {
-  readonly logCategory = logger.Category.zukProtocol;
   readonly E_BUDDIES_UPDATED = 'ZUKInstantMessaging.buddies_up';
   #buddies: Buddy[] = [];
 

@@ -1,4 +1,3 @@
-import { logger } from '../logging';
 import { guard, operation } from '../operation';
 import { type AnsweredErrorFirst, errorFirst, type Finished, type ServiceError } from '../outcome';
 import { nothing } from '../reader';
@@ -131,7 +130,6 @@ const DELETION_DELAY = 1000;
 
 /** The user's voice mailbox: lists, plays, records and deletes messages. */
 export class ZUKMessaging extends SoapClient {
-  readonly logCategory = logger.Category.zukProtocol;
   readonly E_MSG_UP = 'ZUKMessaging.all_messages_updated';
   readonly E_MSG_ERROR = 'ZUKMessaging.error';
   readonly #pages = new PageCache<VoiceMessage>();

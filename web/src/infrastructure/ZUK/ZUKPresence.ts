@@ -1,6 +1,5 @@
 import type { XmlElement } from '../../platform';
 import { type KeyedRecord, keyedRecord } from '../data';
-import { logger } from '../logging';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { type BasicRoutingState, readBasicRouting } from '../records/basicRouting';
@@ -35,8 +34,6 @@ type Action = 'getRichPresence' | 'getTelephonicAvailability';
 
 /** Whether people can be reached. */
 export class ZUKPresence extends SoapClient {
-  readonly logCategory = logger.Category.zukProtocol;
-
   constructor() {
     super({ name: 'ZukPresence', namespace: '/ruv/ns/2009/10/16/zuk/presenceServiceSchema', loginName: true });
   }

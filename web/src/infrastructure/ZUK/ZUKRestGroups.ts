@@ -1,6 +1,5 @@
 import { each, type JsonReader } from '../jsonReader';
-import { logger } from '../logging';
-import { operation } from '../operation';
+import { operations } from '../operation';
 import { type Answered, type Failed, failureOnly, resultFirst } from '../outcome';
 import { nothing } from '../reader';
 import { type Group, jsonGroups, type MemberRole, ROLE_FLAGS, type SupervisionCapabilities } from '../records/groups';
@@ -19,17 +18,14 @@ export interface RoleChange {
 }
 
 /** Groups of every kind, on the servers that offer them over REST. Of what has changed the server tells by its events. */
+@operations
 export class ZUKRestGroups extends RestClient {
-  readonly logCategory = logger.Category.zukProtocol;
-
-  @operation()
   getCapabilities(callback?: Answered<SupervisionCapabilities>): void {
     XAB.log(`getCapabilities By Rest of user ${this.#user}`);
     const comment = 'not implemented in Rest Groups interface';
     callback?.({}, { resultCode: 'ERROR_INVALID_OPERATION', comment });
   }
 
-  @operation()
   getGroup(groupId: string | undefined, callback?: Answered<Group>): void {
     const path = groupId ? address`/${groupId}` : '';
     this.call('GET', path, readGroup, resultFirst(callback), {
@@ -38,7 +34,6 @@ export class ZUKRestGroups extends RestClient {
     });
   }
 
-  @operation()
   getMyGroups(callback?: Answered<Group[]>): void {
     this.call('GET', '', each('groups', readGroup), resultFirst(callback), {
       body: { loginName: this.#user },
@@ -46,7 +41,6 @@ export class ZUKRestGroups extends RestClient {
     });
   }
 
-  @operation()
   changeRoleForGroup(groupId: string, memberRoles: readonly RoleChange[], callback?: Failed): void {
     const last = memberRoles.at(-1);
     if (!last) throw new Error('No member is given');
@@ -59,7 +53,6 @@ export class ZUKRestGroups extends RestClient {
   }
 
   /** Has the server push the states of all supervised members again. */
-  @operation()
   refreshGroups(callback?: Failed): void {
     const log = shown('onRefreshGroups', `refreshGroups By Rest of user ${this.#user}`);
     this.call('POST', '/refresh', nothing, failureOnly(callback), { log });

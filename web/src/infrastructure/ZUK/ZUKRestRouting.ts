@@ -1,6 +1,5 @@
 import { each, member } from '../jsonReader';
-import { logger } from '../logging';
-import { operation } from '../operation';
+import { operations } from '../operation';
 import { type Answered, errorFirst, type Finished, resultFirst } from '../outcome';
 import { nothing } from '../reader';
 import {
@@ -16,22 +15,18 @@ import {
 import { address, RestClient, type RestLog, shown } from './restClient';
 
 /** Reads and changes where the user's calls go, on the servers that offer it over REST. */
+@operations
 export class ZUKRestRouting extends RestClient {
-  readonly logCategory = logger.Category.zukProtocol;
-
-  @operation()
   getProfile(profileId: string, callback?: Answered<Profile>): void {
     const log = shown('onProfile', `getProfile By Rest of user ${this.#user} of profile ${profileId}`);
     this.call('GET', address`/profiles/${profileId}`, jsonRouting.profile, resultFirst(callback), { log });
   }
 
-  @operation()
   getProfiles(callback?: Answered<Profile[]>): void {
     const log = shown('onRoutingProfiles', `getProfiles by Rest of user ${this.#user}`);
     this.call('GET', '/profiles', each('profiles', jsonRouting.profile), resultFirst(callback), { log });
   }
 
-  @operation()
   createProfile(
     name: string,
     presentationRoute: Route | undefined,
@@ -44,7 +39,6 @@ export class ZUKRestRouting extends RestClient {
     this.call('PUT', '/profiles?details=true', jsonRouting.profile, resultFirst(callback), { body, log });
   }
 
-  @operation()
   setProfile(
     profileId: string,
     name: string | undefined,
@@ -60,7 +54,6 @@ export class ZUKRestRouting extends RestClient {
   }
 
   /** Calls back once for each profile. */
-  @operation()
   deleteProfiles(profileIds: readonly string[], callback?: Finished): void {
     const log = told('onDeleteProfiles', `deleteProfiles By Rest of user ${this.#user}`);
     // All addresses are made before the first request leaves: one that can't be made stops them all.
@@ -69,14 +62,12 @@ export class ZUKRestRouting extends RestClient {
     }
   }
 
-  @operation()
   deleteAllProfiles(callback?: Finished): void {
     const log = told('onDeleteAllProfiles', `deleteAllProfiles By Rest of user ${this.#user}`);
     this.call('DELETE', '/profiles', nothing, errorFirst(callback), { log });
   }
 
   /** Makes the profile's routes the ones in force. */
-  @operation()
   applyProfileRoutes(
     profileId: string,
     requestId: string | undefined,
@@ -90,13 +81,11 @@ export class ZUKRestRouting extends RestClient {
     });
   }
 
-  @operation()
   getRoutingState(callback?: Answered<RoutingState>): void {
     const log = shown('onRoutingState', `getRoutingState By Rest of user ${this.#user}`);
     this.call('GET', '/state', jsonRouting.state, resultFirst(callback), { log });
   }
 
-  @operation()
   setRoutes(
     presentationRoute: Route | undefined,
     forwardRoute: Route | undefined,
@@ -111,7 +100,6 @@ export class ZUKRestRouting extends RestClient {
     });
   }
 
-  @operation()
   setOverflowRoutes(overflowRoute: Route, requestId: string | undefined, callback?: Finished): void {
     const log = told('onSetOverflowRoutes', `setOverflowRoutes By Rest of user ${this.#user}`);
     const { overflowType } = overflowRoute;
@@ -119,14 +107,12 @@ export class ZUKRestRouting extends RestClient {
     this.call('POST', '/overflowroute', nothing, errorFirst(callback), { body, log });
   }
 
-  @operation()
   cancelOverflowRoutes(requestId: string | undefined, callback?: Finished): void {
     const log = told('onCancelOverflowRoutes', `cancelOverflowRoutes By Rest of user ${this.#user}`);
     const path = requestId ? address`/overflowroute?requestId=${requestId}` : '/overflowroute';
     this.call('DELETE', path, nothing, errorFirst(callback), { log });
   }
 
-  @operation()
   getCapabilities(callback?: CapabilitiesCallback): void {
     const request = [`getCapabilities by Rest of user ${this.#user}`];
     const log = {
@@ -139,14 +125,12 @@ export class ZUKRestRouting extends RestClient {
   }
 
   /** Whether the user's calls may ring at a softphone: "NOMADIC_SIP" says yes. */
-  @operation()
   getPersonalComputerMode(callback?: Answered<string>): void {
     const log = told('onGetPersonalComputerMode', `getPersonalComputerMode By Rest of user ${this.#user}`);
     this.call('GET', '/personalComputerMode', member<string>('mode'), resultFirst(callback), { log });
   }
 
   /** The number of the device whose settings the softphone takes. */
-  @operation()
   getSipNomadicNumber(callback?: Answered<string>): void {
     const request = [`getSipNomadicNumber By Rest of user ${this.#user}`];
     const log = { request, success: 'onGetSipNomadicNumberCb', failure: 'onGetSipNomadicNumberErrorCb' };

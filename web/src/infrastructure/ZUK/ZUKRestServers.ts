@@ -1,4 +1,3 @@
-import { logger } from '../logging';
 import { type ServiceError, valueOrError } from '../outcome';
 import { RestClient } from './restClient';
 
@@ -9,8 +8,6 @@ interface ServersAnswer {
 
 /** Asks which servers belong to the company server. */
 export class ZUKRestServers extends RestClient {
-  readonly logCategory = logger.Category.zukProtocol;
-
   getServers(
     callback?: (answer: ServersAnswer | ServiceError, requestId: string | undefined) => void,
     requestId?: string,

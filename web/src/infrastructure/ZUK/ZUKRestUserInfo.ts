@@ -1,6 +1,5 @@
 import { each, filled, inside, type JsonReader, jsonRecord, member } from '../jsonReader';
-import { logger } from '../logging';
-import { operation } from '../operation';
+import { operations } from '../operation';
 import { type ServiceError, valueOrError } from '../outcome';
 import { unlessEmpty } from '../reader';
 import { address, RestClient } from './restClient';
@@ -99,15 +98,12 @@ const readPreferences = jsonRecord<UserPreferences>({
 type UserCallback<T> = (answer: T | ServiceError, requestId: string | undefined) => void;
 
 /** Reads a user's account and preferences. */
+@operations
 export class ZUKRestUserInfo extends RestClient {
-  readonly logCategory = logger.Category.zukProtocol;
-
-  @operation()
   getUserInformation(loginName: string, requestId: string | undefined, callback?: UserCallback<UserInformation>): void {
     this.#get(address`/${loginName}`, readInformation, requestId, callback);
   }
 
-  @operation()
   getUserPreferences(loginName: string, requestId: string | undefined, callback?: UserCallback<UserPreferences>): void {
     this.#get(address`/${loginName}/preferences`, readPreferences, requestId, callback);
   }

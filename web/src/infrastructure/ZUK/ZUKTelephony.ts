@@ -1,5 +1,4 @@
 import { makeAsPossibleDisplayName, makeDisplayName } from '../displayName';
-import { logger } from '../logging';
 import { operation } from '../operation';
 import { type Answered, errorFirst, type Finished, resultFirst, type ServiceError } from '../outcome';
 import { readTelephonicState, type TelephonicCall } from '../records/telephonicState';
@@ -61,7 +60,6 @@ export class ZUKTelephony extends SoapClient {
   /** Whether the calls' state is polled once a call has been placed or ended. */
   static USE_TELEPHONY_STATE = false;
 
-  readonly logCategory = logger.Category.zukProtocol;
   readonly E_UPDATED = 'ZUKTelephony.calls_updated';
   /** Milliseconds from an answer with calls to the next reason to ask. */
   readonly REFRESH_TIME = 20_000;

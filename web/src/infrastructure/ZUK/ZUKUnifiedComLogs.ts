@@ -1,5 +1,4 @@
 import { each, member } from '../jsonReader';
-import { logger } from '../logging';
 import { operation } from '../operation';
 import { type Done, type ServiceError, valueOrError } from '../outcome';
 import { nothing } from '../reader';
@@ -32,7 +31,6 @@ const ATTEMPT_DELAY = 500;
 
 /** The user's calls and exchanges of messages, as newer servers keep them together. */
 export class ZUKUnifiedComLogs extends RestClient {
-  readonly logCategory = logger.Category.zukProtocol;
   readonly E_CALLS_UP = 'ZUKComLogs.all_calls_updated';
   readonly E_MISSED_UP = 'ZUKComLogs.missed_calls_updated';
   readonly E_COMLOG_ERROR = 'ZUKComLogs.error';

@@ -1,4 +1,5 @@
 import type { HttpAnswer } from '../../platform';
+import { logger } from '../logging';
 import { guard } from '../operation';
 import { type Done, outcomeOf } from '../outcome';
 import { HTTPProxy, type Method, type RestError } from './HTTPProxy';
@@ -41,6 +42,7 @@ interface RestOptions {
  * user.
  */
 export abstract class RestClient {
+  readonly logCategory = logger.Category.zukProtocol;
   protected core: ZUKCore | undefined;
   protected url = '';
 

@@ -1,4 +1,5 @@
 import type { HttpAnswer } from '../../platform';
+import { logger } from '../logging';
 import { type Outcome, outcomeOf } from '../outcome';
 import { fill, type XmlContent } from '../xmlWriter';
 import { namespaceUri } from './namespace';
@@ -48,6 +49,7 @@ export type SoapDone<T> = (outcome: Outcome<T>, status: string, detail: HttpAnsw
  * their own callers know. Before the first set-up nothing is sent and nobody is called back.
  */
 export abstract class SoapClient {
+  readonly logCategory: string = logger.Category.zukProtocol;
   protected core: ZUKCore | undefined;
   protected url: string;
   protected namespace: string;
