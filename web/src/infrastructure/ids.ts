@@ -8,3 +8,13 @@ export function freshTime(): number {
 
 /** How the id begins of a session that the softphone doesn't know: the middleware keeps it in place of one of its own. */
 export const VIRTUAL_SIP_SESSION = 'SIP_MdwSession_';
+
+/** Whether two user ids are the same. They are written in any case, and nobody's id is nobody else's. */
+export function isSameId(one: string | undefined, other: string | undefined): boolean {
+  return !!one && one.toLowerCase() === other?.toLowerCase();
+}
+
+/** Whether it is the id of somebody who has come to a conference without an account. */
+export function isGuestId(userid: string | undefined): boolean {
+  return /@.*?\.temp\b/.test(userid ?? '');
+}

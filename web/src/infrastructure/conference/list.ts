@@ -309,12 +309,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
 
   #withoutUser(roster: string | undefined): string {
     return splitList(roster)
-      .filter((entry) => !this.#isUser(entry.split(':', 1)[0]))
+      .filter((entry) => !this.#server.settings.isOwnUser(entry.split(':', 1)[0]))
       .join(';');
-  }
-
-  #isUser(userId: string | undefined): boolean {
-    return !!userId && userId.toLowerCase() === this.#server.settings.username?.toLowerCase();
   }
 
   /**
@@ -431,7 +427,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     }
     const refetches = this.#refetches;
     this.#refetches = false;
-    if (isInvitation && this.#isUser(owner)) return;
+    if (isInvitation && this.#server.settings.isOwnUser(owner)) return;
     if (isRecording && !refetches) {
       this.#add(pushed);
       return;

@@ -135,3 +135,21 @@ function listed(names: readonly string[], text: string): string {
     .map((name) => `${name};`)
     .join('');
 }
+
+/** What a leg's `statuscode` says. */
+export const LegCode = {
+  /** It is set up and rings. */
+  alerting: 2,
+  gone: 4,
+  inProgress: 100,
+  connected: 203,
+} as const;
+
+/** A dropped leg has gone, whatever its code. */
+export function codeOf(leg: CCallLeg): number {
+  return leg.isDisconnected() ? LegCode.gone : Number(leg.statuscode);
+}
+
+export function isGone(leg: CCallLeg): boolean {
+  return codeOf(leg) === LegCode.gone;
+}

@@ -4,6 +4,7 @@ import { clear, keyedRecord, setNamedMember } from '../data';
 import { type ErrorParams, getErrorHandler } from '../error';
 import { CEventDispatcher, event } from '../events';
 import { fill } from '../fill';
+import { isGuestId } from '../ids';
 import type { CJebEventsDispatcher } from '../jebEvents';
 import { logger } from '../logging';
 import { continued, operation } from '../operation';
@@ -285,7 +286,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
   }
 
   #onAvatarPushed(id: string, link: string | undefined): void {
-    const isGuest = /@.*\.temp\b/.test(this.userInfo.userid ?? '');
+    const isGuest = isGuestId(this.userInfo.userid);
     if (!link && !this.#avatarBase && !isGuest) {
       logger.info(this.logCategory, `AddAvatar can not find url of avatar file : ${id}`);
       return;

@@ -2,6 +2,7 @@ import type { XmlDocument } from '../../platform';
 import { clear, keyedRecord } from '../data';
 import { CEventDispatcher, event } from '../events';
 import { CFederatedServer } from '../federation';
+import { isSameId } from '../ids';
 import { logger } from '../logging';
 import { guard } from '../operation';
 import { CSettingsObj, withSettings } from '../settings';
@@ -167,9 +168,9 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     this.#server.sendBIX(this, onAnswer, 'bix', { settings: 'global;phone;password', show_timezones: 'true' });
   }
 
-  /** Whether the id is the signed-in user's. Ids are written in any case. */
+  /** Whether the id is the signed-in user's. */
   isOwnUser(userid: string | undefined): boolean {
-    return !!userid && userid.toLowerCase() === this.username?.toLowerCase();
+    return isSameId(userid, this.username);
   }
 
   /** The server's clock, in seconds with a fraction. No number before the server has told its time. */

@@ -1,11 +1,11 @@
 import type { ClientMessage } from '../../infrastructure/clientMessage';
 import type { CConversation } from '../../infrastructure/conversation';
+import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { maskData } from '../../infrastructure/secrets';
 import { internalRequestId } from '../../infrastructure/utils';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
-import { isSameId } from './me';
 
 /** What clients of the middleware order each other to do in a communication. */
 interface Order {

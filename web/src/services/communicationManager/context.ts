@@ -3,7 +3,7 @@ import { type KeyedRecord, keyedRecord } from '../../infrastructure/data';
 import { type CEventDispatcher, CUnsubscribeAll, type EventTuples } from '../../infrastructure/events';
 import { logger } from '../../infrastructure/logging';
 import { type Failure, guard, listener, operation } from '../../infrastructure/operation';
-import type { Party } from '../participantManager/identity';
+import type { Party } from '../identity';
 import type { PresentationInfo } from '../presentationManager';
 import type { CCommunicationManager } from '.';
 import { type AudioState, audioMachine, type EntryAction } from './audio/audioMachine';

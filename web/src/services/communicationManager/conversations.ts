@@ -3,16 +3,15 @@ import type { CConversation } from '../../infrastructure/conversation';
 import { clear } from '../../infrastructure/data';
 import type { CDocument } from '../../infrastructure/documents';
 import { frontEnd } from '../../infrastructure/frontEnds';
-import { freshTime } from '../../infrastructure/ids';
+import { freshTime, isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { CBADParameterError } from '../errorsHandler';
+import { isSameParty } from '../identity';
 import { ManagerPart } from '../managerParts';
 import { CMeetingDocument, conversionErrorOf } from '../meetingDocument';
 import type { CParticipant } from '../participantManager';
-import { isSameParty } from '../participantManager/identity';
 import type { CCommunicationManager } from '.';
 import { CConversationContext } from './context';
-import { isSameId } from './me';
 import { bringIn } from './messages/sending';
 
 /** Follows each conversation of the server, from its first sign to its end. */

@@ -1,29 +1,11 @@
-import type { CCall, CCallLeg } from '../../infrastructure/conversation';
+import { type CCall, type CCallLeg, isGone } from '../../infrastructure/conversation';
+import { isSameId } from '../../infrastructure/ids';
 import type { CConversationContext } from './context';
-import { isSameId } from './me';
 
 /*
  * Reading a call's legs. The user's own one of a type is `call.getMyId(type)`. A leg that an update drops is among the legs
  * that the update brings, and no longer in `call.legs`.
  */
-
-/** What a leg's `statuscode` says. */
-export const LegCode = {
-  /** It is set up and rings. */
-  alerting: 2,
-  gone: 4,
-  inProgress: 100,
-  connected: 203,
-} as const;
-
-/** A dropped leg has gone, whatever its code. */
-export function codeOf(leg: CCallLeg): number {
-  return leg.isDisconnected() ? LegCode.gone : Number(leg.statuscode);
-}
-
-export function isGone(leg: CCallLeg): boolean {
-  return codeOf(leg) === LegCode.gone;
-}
 
 export function audioLegs(call: CCall): CCallLeg[] {
   return Object.values(call.legs).filter(({ type }) => type === 'audio');

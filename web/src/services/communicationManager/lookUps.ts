@@ -1,5 +1,6 @@
 import type { CUser } from '../../infrastructure/contacts';
 import type { CCallLeg } from '../../infrastructure/conversation';
+import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import type { Value } from '../../infrastructure/server';
@@ -9,7 +10,6 @@ import type { CParticipant } from '../participantManager';
 import type { CCommunicationManager } from '.';
 import { CallError } from './callErrors';
 import type { CConversationContext } from './context';
-import { isSameId } from './me';
 import type { CLocalSIPConversationContext } from './records';
 import { SIP_NOT_YET_DEFINED } from './softphone/sipLink';
 

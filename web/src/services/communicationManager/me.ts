@@ -1,12 +1,8 @@
 import type { CCallLeg } from '../../infrastructure/conversation';
+import { isSameId } from '../../infrastructure/ids';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import type { CLocalParticipant, ParticipantJson } from '../participantManager';
 import type { CQOR } from '../qor';
-
-/** Whether two user ids are the same. They are written in any case, and nobody's id is nobody else's. */
-export function isSameId(one: string | undefined, other: string | undefined): boolean {
-  return !!one && one.toLowerCase() === other?.toLowerCase();
-}
 
 /** The signed-in user, under the names by which he is known. */
 export class Me {

@@ -1,12 +1,12 @@
 import type { CUser } from '../../infrastructure/contacts';
 import type { CCall, CCallLeg, CConversation } from '../../infrastructure/conversation';
+import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import type { CParticipant, ParticipantInfo } from '../participantManager';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import type { ParticipantStatus } from './host/participantStatus';
 import { audioLegs, isAnonymous, isService } from './legs';
-import { isSameId } from './me';
 
 /* The participants of a conversation, and what the session server says of them there. */
 

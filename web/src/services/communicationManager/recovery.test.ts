@@ -4,7 +4,7 @@ import { Refusal } from '../../../../dev/server/webServices';
 import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
 import { CIM } from '../../infrastructure/im';
 import { el } from '../../infrastructure/xmlWriter';
-import type { MessagesSource } from '../historyManager/item';
+import type { MessagesSource } from '../historyManager';
 import type { CCommunicationManager } from '.';
 
 const AL = 'al@example.com';

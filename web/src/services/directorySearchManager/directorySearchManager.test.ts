@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
 import { el } from '../../infrastructure/xmlWriter';
-import type { CNativeUser } from '../participantManager/nativeUser';
+import type { CNativeUser } from '../nativeUser';
 import type { CDirectorySearchManager, SearchResult } from '.';
 
 let al: SignedIn;

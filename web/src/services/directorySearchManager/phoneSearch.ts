@@ -3,7 +3,7 @@ import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { type HostAnswer, phoneContacts } from '../hostServices';
 import { ManagerPart } from '../managerParts';
-import { CNativeUser, type NativeNumber } from '../participantManager/nativeUser';
+import { CNativeUser, type NativeNumber } from '../nativeUser';
 import type { CDirectorySearchManager } from '.';
 
 interface PhoneSearchParameters {

@@ -16,6 +16,8 @@ import { HistoryMessages } from './messages';
 import { HistoryRequests } from './requests';
 import { Sending } from './sending';
 
+export type { CHistoryItem, MessagesSource } from './item';
+
 /** A message of a past conversation. */
 export interface HistoryMessage {
   senderParticipant?: ParticipantJson;

@@ -2,10 +2,10 @@ import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import type { XmlDocument } from '../../platform';
 import { ManagerPart } from '../managerParts';
+import { pyxSoftphone } from '../softphoneDevices';
 import type { CLocalSipManager } from '.';
 import { type OnMissing, publish, type SipConfig, shown } from './configuration';
 import { desktopConfig } from './desktopFile';
-import { pyxSoftphone } from './devices';
 import { emptyMobileConfig, mobileConfig } from './mobileFile';
 
 /** Reads the server's files for softphone devices, keeps what they say, and hands it to the host. */

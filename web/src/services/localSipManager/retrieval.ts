@@ -7,9 +7,9 @@ import { platform } from '../../platform';
 import { getUrlVars } from '../config';
 import { CStartUpError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
+import { PYX_SOFTPHONE, pyxSoftphone } from '../softphoneDevices';
 import type { CLocalSipManager } from '.';
 import { DESKTOP_ROOT } from './desktopFile';
-import { PYX_SOFTPHONE, pyxSoftphone } from './devices';
 import { MOBILE_ROOTS } from './mobileFile';
 
 /** Where the device-management service is, inside the company and from outside. */

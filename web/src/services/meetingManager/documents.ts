@@ -2,12 +2,12 @@ import type { ClientData, ClientMessage } from '../../infrastructure/clientMessa
 import type { CConference } from '../../infrastructure/conference';
 import { isRecord, present } from '../../infrastructure/data';
 import type { CDocument, CDocumentList, UploadOptions, UploadResult } from '../../infrastructure/documents';
+import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { maskData } from '../../infrastructure/secrets';
 import { absoluteAddress } from '../absoluteAddress';
 import { Backlog } from '../backlog';
-import { isSameId } from '../communicationManager/me';
 import { CBADParameterError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import { CMeetingDocument, conversionErrorOf, type MeetingDocumentJson } from '../meetingDocument';

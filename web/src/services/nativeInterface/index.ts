@@ -6,7 +6,7 @@ import type { HostPipe } from '../../infrastructure/network';
 import { messageOf, operation } from '../../infrastructure/operation';
 import type { ErrorPayload } from '../errorsHandler';
 import { type Numbering, nativeApplication, neededNativeApplication } from '../hostServices';
-import type { SipInfos } from '../localSipManager/sessionEvents';
+import type { SipInfos } from '../localSipManager';
 import { CManager } from '../manager';
 import { withParts } from '../managerParts';
 import type { CQOR } from '../qor';

@@ -4,10 +4,10 @@ import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import { Backlog } from '../backlog';
 import { desktopContacts } from '../hostServices';
+import { isAnonymousParticipant } from '../identity';
 import { ManagerPart } from '../managerParts';
+import { CNativeUser } from '../nativeUser';
 import type { CParticipantManager } from '.';
-import { isAnonymousParticipant } from './identity';
-import { CNativeUser } from './nativeUser';
 import type { CParticipant, ParticipantInfo } from './participant';
 
 /** Milliseconds for which an answer of the address book holds. */

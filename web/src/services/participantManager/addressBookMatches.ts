@@ -1,14 +1,13 @@
 import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
 import { Backlog } from '../backlog';
+import { isSameParty, userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
+import { CNativeUser, type NativeNumber } from '../nativeUser';
 import { askDialable, isSameNumber } from '../numbers';
 import type { CParticipantManager } from '.';
 import { keyOf } from './addressBook';
 import type { Match, SharedMatch } from './events';
-import { isSameParty } from './identity';
-import { userIdKey } from './keys';
-import { CNativeUser, type NativeNumber } from './nativeUser';
 import type { CParticipant, ParticipantInfo } from './participant';
 
 /** A number of somebody's contact, beside the one under which he is kept. */

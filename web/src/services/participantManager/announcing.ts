@@ -1,9 +1,9 @@
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
 import type { FavouriteChange } from './events';
-import { userIdKey } from './keys';
 import { CParticipant, type DirectoryUserJson, type ParticipantInfo, type ParticipantJson } from './participant';
 
 /** Telling the host of people. It hears once that somebody is there, and later what has changed of him. */

@@ -1,10 +1,9 @@
 import { fill } from '../../infrastructure/fill';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
+import { type Identity, type IdentityKind, updatePhoneNumberWithUseridNumberIfNoPhone, userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
-import { updatePhoneNumberWithUseridNumberIfNoPhone } from './identity';
-import { type Identity, type IdentityKind, userIdKey } from './keys';
 import type { CParticipant } from './participant';
 import { aliasOwnerOf, pendingParty } from './resolution';
 

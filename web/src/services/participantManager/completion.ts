@@ -4,11 +4,11 @@ import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import { isUnhurried } from '../../infrastructure/unhurried';
 import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
+import { type Identity, type IdentityKind, userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
 import { askCanonical, askDialable } from '../numbers';
 import type { CParticipantManager } from '.';
 import { applyProfile, isCompanyUser } from './contactProfiles';
-import { type Identity, type IdentityKind, userIdKey } from './keys';
 import { CParticipant } from './participant';
 
 /** Gets the record of whoever has been found, be it a stranger's. */

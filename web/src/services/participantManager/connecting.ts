@@ -2,10 +2,10 @@ import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { continued } from '../../infrastructure/operation';
 import { unhurried } from '../../infrastructure/unhurried';
+import { isPhoneNumber } from '../identity';
 import { ManagerPart } from '../managerParts';
-import type { SystemParameters } from '../systemManager/parameters';
+import type { SystemParameters } from '../systemManager';
 import type { CParticipantManager } from '.';
-import { isPhoneNumber } from './identity';
 
 const RULE_REQUEST = 'CParticipantManager::onConnectionMgr_ConnectSuccess : getDialingRule request';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { startSignedIn } from '../../../../dev/middlewareTesting';
+import type { CNativeUser } from '../nativeUser';
 import type { CParticipantManager } from '.';
-import type { CNativeUser } from './nativeUser';
 import type { CParticipant, ParticipantJson } from './participant';
 
 let manager: CParticipantManager;

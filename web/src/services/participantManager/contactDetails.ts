@@ -1,11 +1,12 @@
 import { keyedRecord } from '../../infrastructure/data';
 import { fill } from '../../infrastructure/fill';
+import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
+import type { CNativeUser, IMAddrType, NativeNumber } from '../nativeUser';
 import { isSameNumber } from '../numbers';
 import type { CParticipantManager } from '.';
-import type { CNativeUser, IMAddrType, NativeNumber } from './nativeUser';
 import type { CParticipant, NumberEntry, ParticipantJson } from './participant';
 
 /** What only the address book knows. */
@@ -51,7 +52,7 @@ export class ContactDetails extends ManagerPart<CParticipantManager> {
   /** The user id stays one entry. */
   #mergeEmails(json: ParticipantJson, userid: string | undefined, { emailList }: CNativeUser): void {
     const emails = json.emailList ?? [];
-    const isUserId = ({ email }: { email: string }) => email.toLowerCase() === userid?.toLowerCase();
+    const isUserId = ({ email }: { email: string }) => isSameId(email, userid);
     for (const { type, email } of emailList) {
       const isMain = isUserId({ email });
       const main = isMain && emails.find(isUserId);

@@ -1,4 +1,5 @@
 import { type FillRule, fill } from '../../infrastructure/fill';
+import { isSameId } from '../../infrastructure/ids';
 import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
 import type { CParticipant, ParticipantInfo } from './participant';
 
@@ -76,15 +77,11 @@ function isWorthAsking(
     case 'userid':
       return !!isForFavourite || (value !== phoneNumber && value.includes('@'));
     case 'email':
-      return !after || !isSameText(value, userid);
+      return !after || !isSameId(value, userid);
     default:
-      if (after) return !isSameText(value, userid) && !isSameText(value, email);
+      if (after) return !isSameId(value, userid) && !isSameId(value, email);
       return !!isForFavourite || value !== userid;
   }
-}
-
-function isSameText(one: string, other: string | undefined): boolean {
-  return one.toLowerCase() === other?.toLowerCase();
 }
 
 type Rules = { readonly [K in keyof CParticipant]?: FillRule };

@@ -2,9 +2,9 @@ import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
 import { type DesktopContacts, desktopContacts } from '../hostServices';
 import { ManagerPart } from '../managerParts';
+import { CNativeUser } from '../nativeUser';
 import { isSameNumber } from '../numbers';
 import type { CParticipantManager } from '.';
-import { CNativeUser } from './nativeUser';
 import type { CParticipant } from './participant';
 
 /** Finding people among the contacts of the desktop's mail client. Without that client there is nobody. */

@@ -1,7 +1,7 @@
 import { event } from '../../infrastructure/events';
 import type { ErrorPayload } from '../errorsHandler';
+import type { CNativeUser } from '../nativeUser';
 import type { LocalParticipantJson } from './localParticipant';
-import type { CNativeUser } from './nativeUser';
 import type { CParticipant, ParticipantInfo, ParticipantJson } from './participant';
 import type { PresenceAnswer } from './requests';
 

@@ -6,11 +6,10 @@ import type { ServiceError } from '../../infrastructure/outcome';
 import { aliasWithPhone } from '../../infrastructure/texts';
 import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
 import { CBADParameterError } from '../errorsHandler';
+import { isPhoneNumber, userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
 import { applyProfile } from './contactProfiles';
-import { isPhoneNumber } from './identity';
-import { userIdKey } from './keys';
 import type { ParticipantInfo } from './participant';
 import type { FavouriteRequest } from './requests';
 

@@ -1,8 +1,8 @@
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import * as identity from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
-import * as identity from './identity';
 import { CParticipant, type ParticipantInfo } from './participant';
 
 /** Telling who somebody is by his numbers and addresses alone: the tests of `identity.ts`, with what they need to know. */

@@ -1,7 +1,7 @@
 import { operation } from '../../infrastructure/operation';
+import { userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
-import { userIdKey } from './keys';
 import { type CParticipant, noImCapabilities } from './participant';
 
 /** Where people can be written to. */

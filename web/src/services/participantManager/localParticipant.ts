@@ -6,7 +6,7 @@ import type { ServiceError } from '../../infrastructure/outcome';
 import type { DialingRule } from '../../infrastructure/records/dialingRule';
 import type { Device } from '../../infrastructure/ZUK/account';
 import { CCOMMONError } from '../errorsHandler';
-import { VIDEO_DEVICE } from '../localSipManager/devices';
+import { VIDEO_DEVICE } from '../softphoneDevices';
 import type { CParticipantManager } from '.';
 import type { CParticipant, ParticipantJson } from './participant';
 

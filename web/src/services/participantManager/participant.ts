@@ -2,8 +2,8 @@ import { type KeyedRecord, keyedRecord } from '../../infrastructure/data';
 import { type FillRule, fill } from '../../infrastructure/fill';
 import { logger } from '../../infrastructure/logging';
 import type { CPresence } from '../../infrastructure/presence';
-import { isSameParty } from './identity';
-import type { IMAddrType } from './nativeUser';
+import { isSameParty } from '../identity';
+import type { IMAddrType } from '../nativeUser';
 
 export type ParticipantType =
   | 'UNKNOWN'

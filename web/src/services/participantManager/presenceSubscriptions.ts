@@ -1,9 +1,9 @@
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { unhurried } from '../../infrastructure/unhurried';
+import { userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
-import { userIdKey } from './keys';
 import type { CParticipant } from './participant';
 
 /** Seconds for which the session server goes on telling of somebody's presence. */

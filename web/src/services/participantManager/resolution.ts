@@ -1,11 +1,11 @@
 import { frontEnd } from '../../infrastructure/frontEnds';
+import { isGuestId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { type Identity, identityOf, isAnonymousParticipant, userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
 import type { Found } from './completion';
-import { isAnonymousParticipant } from './identity';
-import { type Identity, identityOf, isGuestAddress, userIdKey } from './keys';
 import { CParticipant, type ParticipantInfo } from './participant';
 
 /** What names a party: the first of these texts that there is. Its form tells what it is, and not the name it has here. */
@@ -64,7 +64,7 @@ export class Resolution extends ManagerPart<CParticipantManager> {
     if (identity instanceof CParticipant) return answer(identity);
     const own = ownOf(manager, identity);
     if (own) return answer(own);
-    if (identity.kind === 'userid' && isGuestAddress(identity.text)) return guestOf(manager, identity.text);
+    if (identity.kind === 'userid' && isGuestId(identity.text)) return guestOf(manager, identity.text);
     const participant = knownOf(manager, identity) ?? bridgeOf(manager, identity);
     return answer(completed(manager, participant ?? lookFor(manager, identity, !requestId, cb)));
   }

@@ -1,18 +1,19 @@
 import { frontEnd } from '../../infrastructure/frontEnds';
+import { isGuestId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
 import type { CStorage, OnStorageError, Rows } from '../../infrastructure/storage';
 import { unhurried } from '../../infrastructure/unhurried';
-import { ManagerPart } from '../managerParts';
-import { askDialable } from '../numbers';
-import type { CParticipantManager } from '.';
 import {
   isAnonymousParticipant,
   isPhoneNumber,
   LOGIN_SUFFIX,
   updatePhoneNumberWithUseridNumberIfNoPhone,
-} from './identity';
-import { isGuestAddress, userIdKey } from './keys';
+  userIdKey,
+} from '../identity';
+import { ManagerPart } from '../managerParts';
+import { askDialable } from '../numbers';
+import type { CParticipantManager } from '.';
 import { CParticipant, type ParticipantInfo } from './participant';
 
 /**
@@ -33,7 +34,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     if (favourite) return favourite;
     const participant = updatePhoneNumberWithUseridNumberIfNoPhone(given, manager.participantsInfoByPhoneNumber);
     this.storeLocalInformationInMemoryCache(participant);
-    if (!frontEnd(manager.root.applicationType).storesNobody && !isGuestAddress(participant.userid)) {
+    if (!frontEnd(manager.root.applicationType).storesNobody && !isGuestId(participant.userid)) {
       this.#write(participant);
     }
     return participant;

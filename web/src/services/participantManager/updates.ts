@@ -3,11 +3,10 @@ import { fill } from '../../infrastructure/fill';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { PHONE_MARK } from '../../infrastructure/texts';
+import { type IdentityKind, isPhoneNumber } from '../identity';
 import { ManagerPart } from '../managerParts';
 import { askCanonical } from '../numbers';
 import type { CParticipantManager } from '.';
-import { isPhoneNumber } from './identity';
-import type { IdentityKind } from './keys';
 import { CParticipant, noImCapabilities, type ParticipantInfo } from './participant';
 
 const KEYS = { phoneNumber: 'phoneNumber', userid: 'userid', loginName: 'login' } as const;

@@ -1,8 +1,8 @@
 import type { ClientMessage } from '../../infrastructure/clientMessage';
 import type { CDocumentList } from '../../infrastructure/documents';
+import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operationsOf } from '../../infrastructure/operation';
-import { isSameId } from '../communicationManager/me';
 import { ManagerPart } from '../managerParts';
 import type { ParticipantJson } from '../participantManager';
 import type { CPresentationManager } from '.';

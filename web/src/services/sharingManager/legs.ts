@@ -1,7 +1,6 @@
-import type { CCall, CCallLeg, CConversation } from '../../infrastructure/conversation';
+import { type CCall, type CCallLeg, type CConversation, codeOf, LegCode } from '../../infrastructure/conversation';
 import { logger } from '../../infrastructure/logging';
 import { hear } from '../../infrastructure/server';
-import { codeOf, LegCode } from '../communicationManager/legs';
 import { ManagerPart } from '../managerParts';
 import type { CSharingManager } from '.';
 import { CSharingSession } from './session';

@@ -1,8 +1,7 @@
-import type { CCallLeg } from '../../infrastructure/conversation';
+import { type CCallLeg, codeOf, isGone, LegCode } from '../../infrastructure/conversation';
+import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
-import { codeOf, isGone, LegCode } from '../communicationManager/legs';
-import { isSameId } from '../communicationManager/me';
 import { ManagerPart } from '../managerParts';
 import type { CSharingManager } from '.';
 import type { CSharingSession } from './session';

@@ -19,6 +19,8 @@ type Restrictions = Record<string, Restriction>;
 type FileType = (typeof OFFICE_TYPES)[number] | (typeof BASIC_TYPES)[number];
 type DurationKind = 'recurring' | 'reservationless' | 'scheduled';
 
+export type { SystemParameters };
+
 export interface CollaborationServer {
   type: string;
   subType?: string;

@@ -1,9 +1,9 @@
-import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
+import { type CCall, type CCallLeg, codeOf, LegCode } from '../../../infrastructure/conversation';
+import { isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
-import { codeOf, endsAudio, hasAudio, LegCode } from '../legs';
-import { isSameId } from '../me';
+import { endsAudio, hasAudio } from '../legs';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { findMissingSession, findSession, hasSession, softphoneSession } from '../softphone/sipLink';
 import { stopWatchdog } from './audioEnd';

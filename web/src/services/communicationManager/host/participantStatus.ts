@@ -1,7 +1,6 @@
 import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
 import { listener } from '../../../infrastructure/operation';
-import type { Party } from '../../participantManager/identity';
-import { userIdKey } from '../../participantManager/keys';
+import { type Party, userIdKey } from '../../identity';
 import type { CConversationContext } from '../context';
 import { bringIn } from '../messages/sending';
 import { takeAddress } from '../parties';

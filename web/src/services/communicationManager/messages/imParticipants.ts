@@ -1,5 +1,6 @@
 import { CUser } from '../../../infrastructure/contacts';
 import type { CConversation } from '../../../infrastructure/conversation';
+import { isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
@@ -9,7 +10,6 @@ import type { CParticipant } from '../../participantManager';
 import type { CCommunicationManager } from '..';
 import { readsAsUser } from '../host/allowedOperations';
 import { hasLeg } from '../legs';
-import { isSameId } from '../me';
 import { findMember } from '../parties';
 import { whenKnown } from '../requests/requests';
 import { bringIn } from './sending';

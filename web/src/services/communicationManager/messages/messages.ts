@@ -3,7 +3,7 @@ import { frontEnd } from '../../../infrastructure/frontEnds';
 import type { CIM } from '../../../infrastructure/im';
 import { logger } from '../../../infrastructure/logging';
 import { continued, operation } from '../../../infrastructure/operation';
-import type { CHistoryItem, MessagesSource } from '../../historyManager/item';
+import type { CHistoryItem, MessagesSource } from '../../historyManager';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { replaceHiddenLeg } from '../audio/hiddenLeg';

@@ -1,13 +1,12 @@
 import type { CConversation } from '../../../infrastructure/conversation';
 import { frontEnd } from '../../../infrastructure/frontEnds';
-import { freshTime } from '../../../infrastructure/ids';
+import { freshTime, isGuestId } from '../../../infrastructure/ids';
 import { CIM } from '../../../infrastructure/im';
 import { logger } from '../../../infrastructure/logging';
 import { continued, operation } from '../../../infrastructure/operation';
 import { joinList } from '../../../infrastructure/texts';
 import { ManagerPart } from '../../managerParts';
 import type { ParticipantJson } from '../../participantManager';
-import { isGuestAddress } from '../../participantManager/keys';
 import type { PendingRequest } from '../../pendingRequests';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
@@ -177,7 +176,7 @@ function reachOf(
   if (participant && frontEnd(applicationType).takesAllForOnline) {
     Object.assign(participant, { isFavourite: true, presence: 'online', basicPresence: 'online' });
   }
-  if (status.imLeg || isGuestAddress(userid)) return 'online';
+  if (status.imLeg || isGuestId(userid)) return 'online';
   if (!participant) return 'unreachable';
   takeAddress(status, participant);
   const { imAddressUsed } = status;

@@ -1,8 +1,8 @@
 import { operation } from '../../../infrastructure/operation';
 import { randomIntFromInterval } from '../../../infrastructure/utils';
 import type { CallBackRequest } from '../../../infrastructure/ZUK/ZUKCallBackRequest';
+import { isSameParty } from '../../identity';
 import { ManagerPart } from '../../managerParts';
-import { isSameParty } from '../../participantManager/identity';
 import type { CCommunicationManager } from '..';
 import type { CallbackWish } from '../events';
 import { needCallRef } from './requests';

@@ -1,9 +1,9 @@
 import type { CConversation } from '../../../infrastructure/conversation';
 import { type Failure, guard, operation } from '../../../infrastructure/operation';
 import { CCOMMONError } from '../../errorsHandler';
-import { VIDEO_DEVICE } from '../../localSipManager/devices';
 import { ManagerPart } from '../../managerParts';
 import { RegistrationWait } from '../../registrationWait';
+import { VIDEO_DEVICE } from '../../softphoneDevices';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import { showRunning } from '../host/presentations';

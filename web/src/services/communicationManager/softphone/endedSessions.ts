@@ -1,5 +1,5 @@
 import { logger } from '../../../infrastructure/logging';
-import { pyxSoftphone } from '../../localSipManager/devices';
+import { pyxSoftphone } from '../../softphoneDevices';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';

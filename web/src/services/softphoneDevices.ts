@@ -1,5 +1,5 @@
-import type { Device } from '../../infrastructure/ZUK/account';
-import type { CLocalParticipant } from '../participantManager';
+import type { Device } from '../infrastructure/ZUK/account';
+import type { CLocalParticipant } from './participantManager';
 
 /** The type of the softphone of a user whose phone lives on a PYX call server. */
 export const PYX_SOFTPHONE = 'SIP_Extension';

@@ -1,5 +1,6 @@
-import { makeDisplayName } from '../../infrastructure/displayName';
-import type { DialingRule } from '../../infrastructure/records/dialingRule';
+import { makeDisplayName } from '../infrastructure/displayName';
+import { isSameId } from '../infrastructure/ids';
+import type { DialingRule } from '../infrastructure/records/dialingRule';
 
 /** What may tell who somebody is. Participants have these fields, and the descriptions that come from outside too. */
 export interface Party {
@@ -69,7 +70,7 @@ export function isSameParty(one: Party | undefined, other: Party | undefined): b
   const { phoneNumber, userid, login } = one ?? {};
   return (
     (!!phoneNumber && phoneNumber === other?.phoneNumber) ||
-    (!!userid && userid.toLowerCase() === other?.userid?.toLowerCase()) ||
+    isSameId(userid, other?.userid) ||
     (!!login && login === other?.login)
   );
 }
@@ -92,4 +93,24 @@ export function getNickname({ nickname, firstName, lastName }: Party): string | 
   // Some clients send a nickname made of names that they don't know.
   if (nickname && !nickname.startsWith('undefined')) return nickname;
   return makeDisplayName(firstName, lastName) || nickname;
+}
+
+export type IdentityKind = 'userid' | 'phoneNumber' | 'loginName';
+
+export interface Identity {
+  readonly kind: IdentityKind;
+  readonly text: string;
+}
+
+/** A user's address is found whatever its letters' case; anything else that stands for a user id only as it is written. */
+export function userIdKey(userid: string): string {
+  return userid.includes('@') && !userid.startsWith('sip:') ? userid.toLowerCase() : userid;
+}
+
+/** What a text is that names somebody. Only its form tells, so that the same text always leads to the same person. */
+export function identityOf(text: string): Identity {
+  const at = text.indexOf(LOGIN_SUFFIX);
+  if (at >= 0 && at === text.length - LOGIN_SUFFIX.length) return { kind: 'loginName', text: text.slice(0, at) };
+  if (text.includes('@')) return { kind: 'userid', text: userIdKey(text) };
+  return { kind: isPhoneNumber(text) ? 'phoneNumber' : 'loginName', text };
 }
