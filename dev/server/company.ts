@@ -76,6 +76,7 @@ export class Company extends CompanyServer {
 
     this.session.welcome(() => [line('SetSystemPreferences', 'max_im_length=2000', 'jeb_version=11')]);
     this.session.identify = (command) => this.#identify(command);
+    this.session.isGuarded = true;
     const openPipe = this.session.answerOf('open_server_interface');
     this.session.answer('open_server_interface', (command, reply) => {
       openPipe(command, reply);

@@ -38,6 +38,10 @@ interface Session {
   pipe?: Reply;
 }
 
+/** The commands that anybody may send. */
+const OPEN = ['signin', 'signout', 'open_server_interface', 'conference', 'conference1'];
+const NOT_SIGNED_IN = '<ulvar_bix><message type="error" code="1500"/></ulvar_bix>';
+
 /** Stands for the user id of whoever hears it. */
 const USER_ID = '%user%';
 
@@ -53,6 +57,8 @@ export class SessionServer {
   ];
   /** Finds out who signs in: his login, or the reason why he may not. */
   identify: (command: Command) => string | PipeMessages['LoginFailed'] = () => 'al';
+  /** Takes the commands only of those who are signed in. */
+  isGuarded = false;
   /** The latest pipe. */
   pipe: Reply | undefined;
   readonly #server: CompanyServer;
@@ -161,7 +167,9 @@ export class SessionServer {
     const login = this.#sessions.get(sessionIdOf(request))?.login ?? '';
     const command = { action, login, fields, request };
     this.commands.push(command);
-    this.answerOf(action)(command, reply);
+    const isOpen = !this.isGuarded || OPEN.includes(action) || fields['display'] === 'server_info';
+    if (login || isOpen) this.answerOf(action)(command, reply);
+    else reply.send(200, NOT_SIGNED_IN);
   }
 }
 

@@ -112,6 +112,7 @@ export class Conferences {
     session.pushTo(people.find(userId)?.loginName ?? userId, name, ...args);
   }
 
+  /** Nothing where that isn't the user's to do. */
   schedule({ login, fields }: Command): CompanyConference | undefined {
     const owner = this.#company.people.userIdOf(login);
     const known = this.all.find(({ vanity }) => vanity === fields['mod_vanity']);

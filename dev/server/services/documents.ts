@@ -17,8 +17,8 @@ const PAGES = 3;
 /** The documents of conversations: uploaded, turned into pages, presented to everybody, and drawn on. */
 export function serveDocuments({ session, conversations, conferences, people }: Company): void {
   const sets = new Map<string, Map<string, SharedDocument>>();
-  /** What is presented now, by call id. */
-  const presented = new Map<string, PipeMessages['UpdatePresentation']>();
+  /** What is presented now, and to whom, by call id. */
+  const presented = new Map<string, { told: PipeMessages['UpdatePresentation']; audience: Set<string> }>();
   const setOf = (callid: string) => {
     const documents = sets.get(callid) ?? new Map<string, SharedDocument>();
     sets.set(callid, documents);
@@ -77,16 +77,25 @@ export function serveDocuments({ session, conversations, conferences, people }: 
       const name = setOf(callid).get(document)?.name;
       const shown = [callid, documents_id, 'docs', document, page, `${page}.png`, false] as const;
       const told: PipeMessages['UpdatePresentation'] = [...shown, people.userIdOf(login), name];
-      presented.set(callid, told);
+      const conversation = conversations.all.get(callid);
+      presented.set(callid, { told, audience: new Set(conversation && conversations.loginsIn(conversation)) });
       tellAll(callid, 'UpdatePresentation', ...told);
     }
   });
-  session.welcome((login) =>
-    Array.from(presented).flatMap(([callid, told]) => {
+  // Whoever comes later sees it, too.
+  conversations.onChange(() => {
+    for (const [callid, presentation] of presented) {
       const conversation = conversations.all.get(callid);
-      const isIn = conversation && conversations.loginsIn(conversation).has(login);
-      return isIn ? [line('UpdatePresentation', ...told)] : [];
-    }),
+      const present = new Set(conversation && conversations.loginsIn(conversation));
+      const newcomers = [...present].filter((login) => !presentation.audience.has(login));
+      presentation.audience = present;
+      for (const login of newcomers) session.pushTo(login, 'UpdatePresentation', ...presentation.told);
+    }
+  });
+  session.welcome((login) =>
+    [...presented.values()].flatMap(({ told, audience }) =>
+      audience.has(login) ? [line('UpdatePresentation', ...told)] : [],
+    ),
   );
   session.answer('change_presentation_controller', ({ fields }, reply) => {
     reply.send(200);
