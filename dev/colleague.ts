@@ -10,7 +10,7 @@ import { type Calling, startCalling } from './calling';
 import { CallingUser } from './callingUser';
 import { Subscriptions } from './memory';
 import { Screen } from './screen';
-import type { Company } from './server/company';
+import { type Company, PRIVATE } from './server/company';
 import { type Deed, type Dice, dice, readAll, Weather } from './weather';
 
 export const COLLEAGUES = ['al', 'bo', 'cy'];
@@ -60,7 +60,7 @@ export async function startColleague(office: {
   const weather = new Weather(network, dice(-seed * 3 - COLLEAGUES.indexOf(login)), note);
   readAll(phone.host, (problem) => problems.push(`${login}: ${problem}`));
   shareScreens(phone);
-  const deeds = [...calls.deeds, ...deedsOf(login, phone, decide), ...moodsOf(login, weather, decide)];
+  const deeds = [...calls.deeds, ...deedsOf(login, phone, decide), ...moodsOf(login, phone, weather, decide)];
   const subscriptions = new Subscriptions(phone.modules);
   return { login, phone, calls, weather, deeds, subscriptions, screen: new Screen(phone) };
 }
@@ -164,8 +164,21 @@ function shareScreens({ host, company }: Calling): void {
 }
 
 /** How somebody's connection can be. */
-function moodsOf(login: string, weather: Weather, { pick }: Dice): Deed[] {
+function moodsOf(login: string, { root, company }: Calling, weather: Weather, { pick }: Dice): Deed[] {
+  const { connectManager } = root;
+  const signIn = () => connectManager.login(login, passwordOf(login), false, undefined, PRIVATE);
   return [
+    [2, `${login}'s pipe breaks`, () => weather.breakPipes()],
+    [1, `the server sends ${login} away`, () => company.session.pushTo(login, 'EndSession', 'server_restart')],
+    [
+      1,
+      `${login} signs out and in`,
+      () => {
+        connectManager.logout();
+        setTimeout(signIn, pick(0, 10, 5000));
+      },
+    ],
+    [1, 'the web services forget their sessions', () => company.web.loseSessions()],
     [2, `${login} is away`, () => weather.breakOff()],
     [1, `${login} hears nothing`, () => weather.swallow()],
     [1, `${login} has a bad line`, () => Object.assign(weather, { faults: pick(0, 0.05, 0.2) })],

@@ -171,6 +171,8 @@ const OTHERS = [
   'Company',
   'SessionServer',
   'CommunicationLog',
+  'Conferences',
+  'Conversations',
   'Network',
   'RecordingHost',
   'Subscriptions',

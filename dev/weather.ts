@@ -124,9 +124,14 @@ export class Weather {
     };
   }
 
-  /** Whether what the servers push gets through. */
-  get hearsPushes(): boolean {
-    return !this.#isBlackHole && [...this.pipes.values()].some(({ isSilent }) => !isSilent);
+  /** Tells a moment later whether what the servers push now has got through. */
+  tellHearing(told: (hasHeard: boolean) => void): void {
+    const hearing = [...this.pipes].filter(([, { isSilent }]) => !isSilent && !this.#isBlackHole);
+    setTimeout(() => told(hearing.some(([pipe]) => this.pipes.has(pipe))), 5);
+  }
+
+  breakPipes(): void {
+    for (const pipe of [...this.pipes.keys()]) pipe.cut();
   }
 
   /** No pipe says anything more. */
@@ -229,6 +234,6 @@ function half(text: string): string {
 }
 
 /** The command that a request carries, or its address. */
-function nameOf({ method, path, query, body, headers }: ServerRequest): string {
+export function nameOf({ method, path, query, body, headers }: ServerRequest): string {
   return headers['soapaction'] ?? /&action=(\w+)/.exec(`&${query}&${body}`)?.[1] ?? `${method} ${path}`;
 }

@@ -42,8 +42,7 @@ async function live(seed: number): Promise<Day> {
     await seconds(5);
     await logIn(phone.root, login, passwordOf(login));
   }
-  await seconds(HOUR);
-  const before = countAll(colleagues);
+  const before = await countAll(colleagues);
   // The engine takes long to tell what is in memory.
   const isMemoryRead = !!process.env['CHAOS'] && seed % 10 === 0;
   const heldBefore = isMemoryRead ? await countHeld() : undefined;
@@ -51,16 +50,25 @@ async function live(seed: number): Promise<Day> {
   const everyday = colleagues.flatMap(({ deeds }) => deeds);
   const spendDay = async (name: string) => {
     note(name);
-    for (let count = upTo(60); count > 0; count--) {
+    for (let count = upTo(30, 60, 150); count > 0; count--) {
       happen(everyday, note);
       await seconds(upTo(0, 0.01, 0.05, 0.3, 2, 5, 10, 60, 600));
     }
     note('the evening');
+    for (const { phone } of colleagues) {
+      phone.events();
+      phone.softphone.commands();
+    }
     for (const { weather, phone } of colleagues) {
       weather.clear();
       phone.root.connectManager.checkNetworkConnection();
     }
-    await seconds(1200);
+    await seconds(600);
+    // Whoever could not sign in tries it again.
+    for (const { login, phone } of colleagues) {
+      if (!phone.root.connectManager.isQadConnected()) await logIn(phone.root, login, passwordOf(login));
+    }
+    await seconds(600);
     for (const { calls } of colleagues) problems.push(...calls.compare());
     for (const login of [...COLLEAGUES, '+49301234567']) {
       while (company.calls.callsOf(login).length) company.calls.act(login, 'dropMe');
@@ -79,8 +87,7 @@ async function live(seed: number): Promise<Day> {
   for (const { phone } of colleagues) {
     for (const callId of Object.keys(phone.manager.conversationContexts)) phone.manager.closeIMSession(callId);
   }
-  await seconds(HOUR);
-  const more = [...countAll(colleagues)].filter(([name, count]) => count > (before.get(name) ?? 0));
+  const more = [...(await countAll(colleagues))].filter(([name, count]) => count > (before.get(name) ?? 0));
   if (more.length) problems.push(`more than after the first hour: ${more.join('; ')}`);
   for (const [name, count] of heldBefore ? await countHeld() : []) {
     const growth = count - (heldBefore?.get(name) ?? 0);
@@ -101,10 +108,16 @@ const KEPT =
 
 const OF_DOCUMENTS = /Document|UpdatePresentation|UpdateAnnotation/;
 
-/** Timers, and subscriptions by event. */
-function countAll(colleagues: readonly Colleague[]): Map<string, number> {
+/** Timers while nothing happens, and subscriptions by event. */
+async function countAll(colleagues: readonly Colleague[]): Promise<Map<string, number>> {
+  await seconds(HOUR);
+  const timers: number[] = [];
+  for (let minute = 0; minute < 5; minute++) {
+    timers.push(vi.getTimerCount());
+    await seconds(60);
+  }
   collectGarbage();
-  const counts = new Map([['timers', vi.getTimerCount()]]);
+  const counts = new Map([['timers', Math.min(...timers)]]);
   for (const { login, phone, subscriptions } of colleagues) {
     // Each meeting that is planned follows its documents.
     const meetings = Object.keys(phone.manager.library.conferences.conference).length;
@@ -122,23 +135,27 @@ function countAll(colleagues: readonly Colleague[]): Map<string, number> {
 function followDeletions({ conferences, history, people }: Company, colleagues: readonly Colleague[]): Set<string> {
   const missed = new Set<string>();
   const note = (login: string | undefined, ...names: string[]) => {
-    const isAway = colleagues.some((one) => one.login === login && !one.weather.hearsPushes);
-    if (isAway) for (const name of names) missed.add(`${login} sees ${name}`);
+    colleagues
+      .find((one) => one.login === login)
+      ?.weather.tellHearing((hasHeard) => {
+        if (!hasHeard) for (const name of names) missed.add(`${login} sees ${name}`);
+      });
   };
   const deleteMeetings = conferences.delete.bind(conferences);
-  vi.spyOn(conferences, 'delete').mockImplementation((vanities) => {
+  conferences.delete = (vanities) => {
     for (const conference of conferences.all.filter(({ vanity }) => vanities.includes(vanity))) {
       for (const member of conferences.membersOf(conference)) {
         note(people.find(member)?.loginName, `meeting ${conference.id}`);
       }
     }
     deleteMeetings(vanities);
-  });
+  };
   const deleteCalls = history.delete.bind(history);
-  vi.spyOn(history, 'delete').mockImplementation((login, ids = []) => {
-    note(login, ...ids.flatMap((id) => [`history ${id}`, `history im_${id}`]));
+  history.delete = (login, ids) => {
+    const deleted = ids ?? history.of(login).map(({ id }) => id);
+    note(login, ...deleted.flatMap((id) => [`history ${id}`, `history im_${id}`]));
     deleteCalls(login, ids);
-  });
+  };
   return missed;
 }
 
