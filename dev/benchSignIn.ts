@@ -1,7 +1,8 @@
 import { usePlatform } from '../web/src/platform';
 import { nodePlatform } from '../web/src/platform/node';
 import { start } from '../web/src/ui_android/start';
-import { Company, PRIVATE } from './server/company';
+import { signIn } from './phone';
+import { Company } from './server/company';
 import { RecordingHost } from './testing';
 
 /** Prints how long a user with much of everything waits until all is there, at a company server that answers at once. */
@@ -28,19 +29,8 @@ usePlatform(
 );
 const { qor } = start();
 await new Promise((resolve) => setTimeout(resolve));
-const { connectManager, systemManager } = qor;
-connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () => {
-  queueMicrotask(() => connectManager.login_After_GetServers());
-  return true;
-});
 const [begin, cpu] = [performance.now(), process.cpuUsage()];
-await new Promise<void>((ready) => {
-  systemManager.subscribe(null, 'onSystemMgr_initApplication', ({ key }) => {
-    if (key === 'APPLICATION_READY') ready();
-    return true;
-  });
-  connectManager.login('al', 'pw', false, undefined, PRIVATE);
-});
+await signIn(qor, 'al');
 const waited = performance.now() - begin;
 const { user, system } = process.cpuUsage(cpu);
 process.stdout.write(

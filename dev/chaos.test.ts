@@ -1,8 +1,7 @@
 import { vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { seconds, startMiddleware } from './middlewareTesting';
-import { PRIVATE } from './server/company';
-import { GATE, PUBLIC } from './server/webServices';
+import { GATE, PRIVATE, PUBLIC } from './server/webServices';
 import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**

@@ -1,8 +1,8 @@
 import type { CQOR } from '../web/src/services/qor';
 import { freshModules } from './fresh';
 import buildModules from './fresh.build';
-import { Phone } from './phone';
-import { Company, PRIVATE } from './server/company';
+import { Phone, signIn } from './phone';
+import { Company } from './server/company';
 
 /** Milliseconds that people take before they do something. */
 const PACE = 1000;
@@ -23,7 +23,7 @@ export function foundCompany(): Company {
  */
 export async function startDay(company: Company, root: CQOR): Promise<void> {
   const own = callsOf(root);
-  const colleagues = callsOf(await signIn(company, 'bo'));
+  const colleagues = callsOf(await startColleague(company, 'bo'));
   const later = (step: () => void) => void setTimeout(step, PACE);
 
   own.subscribe(null, 'onComMg_newCommunication', () => later(() => company.calls.act('al', 'answer')));
@@ -51,24 +51,13 @@ function callsOf(root: CQOR) {
 }
 
 /** Signs somebody in on a phone of his own. */
-async function signIn(company: Company, login: string): Promise<CQOR> {
+async function startColleague(company: Company, login: string): Promise<CQOR> {
   await buildModules();
   const { usePlatform, nodePlatform, start } = freshModules();
   const address = `file:///index.html?consoleLogger=false&qor_user=${login}`;
   return new Promise((resolve) => {
-    const host = new Phone(
-      () => {
-        const { connectManager, systemManager } = qor;
-        connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
-          setImmediate(() => connectManager.login_After_GetServers()),
-        );
-        systemManager.subscribe(null, 'onSystemMgr_initApplication', ({ key }) => {
-          if (key === 'APPLICATION_READY') resolve(qor);
-        });
-        connectManager.login(login, 'pw', false, undefined, PRIVATE);
-      },
-      () => {},
-    );
+    const onReady = () => signIn(qor, login).then(() => resolve(qor));
+    const host = new Phone(onReady, () => {});
     usePlatform(nodePlatform({ host, address, http: company.client() }));
     const { qor } = start();
   });

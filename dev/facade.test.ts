@@ -15,8 +15,7 @@ import { serveTelephony } from './server/services/telephony';
 import { serveUsers } from './server/services/users';
 import { serveVoicemail } from './server/services/voicemail';
 import { PRIVATE, WebServices } from './server/webServices';
-import { wait } from './servicesTesting';
-import { startLog } from './testing';
+import { seconds, startLog } from './testing';
 
 /** What the server receives, and each answer that comes of it: a callback's arguments, or the value returned. */
 type Outcome = [received: string, ...answers: unknown[][]];
@@ -61,14 +60,14 @@ async function signIn(api?: string, product?: string) {
   zuk.listenFEPResult_Updated('listener', told);
   zuk.listenFEPResult_Completed('listener', told);
   zuk.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   zuk.start(PRIVATE, 'al', 'pw');
-  await wait(1);
+  await seconds(1);
   zuk.listenCalls_Updated('listener', told);
   zuk.openRestSession(false, told);
-  await wait(1);
+  await seconds(1);
   zuk.getRESTLocators(told);
-  await wait(1);
+  await seconds(1);
   // The REST session is open, and its services are found.
   expect(heard.splice(0).slice(-2)).toEqual([[], []]);
   server.requests.length = 0;
@@ -412,7 +411,7 @@ test.each([
   await signIn(api, product);
   for (const [call, outcomes] of OPERATIONS) {
     const returned = call();
-    await wait(0.1);
+    await seconds(0.1);
     if (returned !== undefined) told(returned);
     const received = server.requests.splice(0).map(show).join(', ');
     const answers = heard
@@ -463,7 +462,7 @@ test('without a session every operation is refused in its own form, and nothing 
     const isAsked = refusal && !String(call).includes('Profile(""');
     expect.soft(heard.splice(0), String(call)).toEqual(isAsked ? [refusal] : []);
   }
-  await wait(1);
+  await seconds(1);
   expect(server.requests).toEqual([]);
 });
 
@@ -484,7 +483,7 @@ test('hostile texts of the server reach the caller as texts', async () => {
   zuk.getContactLists((_error, lists) => told(...lists));
   zuk.getProfiles((profiles) => told(profiles?.[0]?.id, profiles?.[0]?.name));
   zuk.getMyGroups((groups) => told(groups?.[0]));
-  await wait(1);
+  await seconds(1);
   expect(heard).toEqual([
     [['__proto__', text]],
     [['__proto__', [text]]],

@@ -6,7 +6,9 @@ import { freshModules, type Modules } from './fresh';
 import type { Network } from './server';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
-import { RecordingHost } from './testing';
+import { RecordingHost, seconds } from './testing';
+
+export { seconds };
 
 export interface HostEvent {
   readonly id: number;
@@ -45,8 +47,6 @@ export interface StartOptions {
 
 /** When each test begins. */
 export const MONDAY = new Date(2026, 2, 2, 9);
-
-export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 
 /** The test runner keeps these steps, and all that stands beside them. */
 function prepareTest(): void {

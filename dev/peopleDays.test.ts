@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import type { CallEntry } from '../web/src/services/participantManager/callParty';
 import { seconds, startSignedIn } from './middlewareTesting';
-import { PRIVATE } from './server/company';
+import { PRIVATE } from './server/webServices';
 import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**

@@ -1,5 +1,7 @@
 import type { HostBridge } from '../web/src/platform';
+import type { CQOR } from '../web/src/services/qor';
 import { type PhoneContact, searched } from './addressBook';
+import { PRIVATE } from './server/webServices';
 
 export interface PhoneEvent {
   readonly name: string;
@@ -64,4 +66,17 @@ export class Phone implements HostBridge {
   lookup(name: string): object | undefined {
     return this.#objects.get(name);
   }
+}
+
+/** Signs a user of the small company in, who trusts its servers, and waits until all has loaded. */
+export function signIn({ connectManager, systemManager }: CQOR, login: string): Promise<void> {
+  connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
+    setImmediate(() => connectManager.login_After_GetServers()),
+  );
+  return new Promise((ready) => {
+    systemManager.subscribe(null, 'onSystemMgr_initApplication', ({ key }) => {
+      if (key === 'APPLICATION_READY') ready();
+    });
+    connectManager.login(login, 'pw', false, undefined, PRIVATE);
+  });
 }

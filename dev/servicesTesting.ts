@@ -5,9 +5,9 @@ import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
 import { parseXml } from '../web/src/platform/node';
 import { CompanyServer } from './server';
 import { PRIVATE, WebServices } from './server/webServices';
-import { startLog } from './testing';
+import { seconds, startLog } from './testing';
 
-export const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+export { seconds };
 
 /** A session core that "al" has signed in to the company server with, in memory and under a fake clock. */
 export async function startServices(options?: ConstructorParameters<typeof WebServices>[1]) {
@@ -18,9 +18,9 @@ export async function startServices(options?: ConstructorParameters<typeof WebSe
   const { host } = await startLog({ http: server.client() });
   const core = new ZUKCore('ui_android');
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   core.start({ server: PRIVATE, username: 'al', password: 'pw' });
-  await wait(1);
+  await seconds(1);
   server.requests.length = 0;
   /** The SOAP bodies that have reached the server since the last look, without their namespaces. */
   function asked(): string[] {
@@ -32,9 +32,9 @@ export async function startServices(options?: ConstructorParameters<typeof WebSe
   /** Opens the REST session and finds its services. */
   async function openRest(): Promise<void> {
     core.getApiFwk().openRestSession(false);
-    await wait(1);
+    await seconds(1);
     core.getRESTLocators();
-    await wait(1);
+    await seconds(1);
     server.requests.length = 0;
   }
   return { server, services, core, host, asked, openRest };

@@ -14,6 +14,7 @@ import { PRIVATE, PUBLIC } from './server/webServices';
  * Runs the middleware beside a small phone host and prints what the host hears, one event a line. Without arguments it
  * signs a demonstration user in to a company server on this machine, and shows the first minutes of his day.
  */
+
 /** Whose events are printed. */
 const FOLLOWED = [
   'connectManager',

@@ -1,7 +1,8 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { acceptServers, logIn, seconds, startMiddleware } from './middlewareTesting';
-import { Company, PRIVATE } from './server/company';
+import { Company } from './server/company';
+import { PRIVATE } from './server/webServices';
 import { RecordingHost } from './testing';
 
 const MOCKED = [

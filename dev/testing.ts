@@ -3,6 +3,9 @@ import { type HostBridge, type Platform, usePlatform } from '../web/src/platform
 import { type NodeOptions, nodePlatform } from '../web/src/platform/node';
 import { type PhoneContact, searched } from './addressBook';
 
+/** Lets the fake clock run. */
+export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
+
 /** A phone host that remembers what it was told. */
 export class RecordingHost implements HostBridge {
   readonly notices: { action: string; payload: Record<string, unknown> }[] = [];

@@ -5,8 +5,7 @@ import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
 import { CompanyServer } from './server';
 import { GATE, PRIVATE, PUBLIC, WebServices } from './server/webServices';
-import { wait } from './servicesTesting';
-import { startLog } from './testing';
+import { seconds, startLog } from './testing';
 
 let server: CompanyServer;
 let services: WebServices;
@@ -38,9 +37,9 @@ async function startCore(options?: ConstructorParameters<typeof WebServices>[1],
 
 async function signIn(publicInfo?: typeof GATE, address = PRIVATE) {
   core.startLocators(address, publicInfo);
-  await wait(1);
+  await seconds(1);
   core.start({ server: address, username: 'al', password: 'pw' });
-  await wait(1);
+  await seconds(1);
 }
 
 /** What locator, framework service and REST session have been asked since the last look. */
@@ -67,11 +66,11 @@ function hold(...actions: string[]): () => void {
 
 test('signing in finds the services, reads the account and holds the session open', async () => {
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   expect(told.splice(0)).toEqual(['locators_loaded']);
   expect(core.getSID()).toBeUndefined();
   core.start({ username: 'al', password: 'pw' });
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual(['login_in_progress LOGIN_IN_PROGRESS', 'ready']);
   expect(asked()).toEqual([
     'getServicesTags',
@@ -84,7 +83,7 @@ test('signing in finds the services, reads the account and holds the session ope
   ]);
   expect(core.getSID()).toBe(services.sessions[0]);
   expect(host.log.join()).not.toContain(services.sessions[0]);
-  await wait(3 * 24 * 3600);
+  await seconds(3 * 24 * 3600);
   expect(services.sessions).toHaveLength(1);
   expect(new Set(asked())).toEqual(new Set(['restartSessionTimer']));
   expect(told).toHaveLength(2);
@@ -95,7 +94,7 @@ test('operations on a lost session wait for one login, and then run with the new
   const former = core.getSID();
   services.loseSessions();
   core.getApiFwk().getFwkInfos();
-  await wait(1);
+  await seconds(1);
   expect([core.getSID(), told.pop()]).toEqual([0, 'login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER']);
   asked();
   const statuses: unknown[] = [];
@@ -105,7 +104,7 @@ test('operations on a lost session wait for one login, and then run with the new
     );
   }
   core.doKeepAliveNow((error) => statuses.push(error));
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual(['login', ...Array(4).fill('getFrameworkAccountInfo')]);
   expect(statuses).toEqual([undefined, ...Array(4).fill([{}, 'success']).flat()]);
   expect(told.at(-1)).toBe('ready RECONNECT');
@@ -123,12 +122,12 @@ test.each([
   const errors: unknown[] = [];
   core.callZukMethod('one', (error) => errors.push(error?.resultCode));
   // The login has failed once by now and waits to be sent again.
-  await wait(2);
+  await seconds(2);
   core.callZukMethod('two', (error) => errors.push(error?.resultCode));
   server.reachable = true;
   end();
   expect(errors).toEqual(['CANCELED', 'CANCELED']);
-  await wait(10);
+  await seconds(10);
   expect(errors).toHaveLength(2);
 });
 
@@ -138,16 +137,16 @@ test('a refused login is not tried again, and an unreachable server ends the wai
   server.reachable = false;
   const errors: unknown[] = [];
   core.callZukMethod('one', (error) => errors.push(error?.resultCode));
-  await wait(10);
+  await seconds(10);
   expect([errors, core.getSID()]).toEqual([['UNSENT'], 0]);
   server.reachable = true;
   server.people.hire('al', { password: 'new' });
   core.callZukMethod('two', (error) => errors.push(error?.resultCode));
-  await wait(10);
+  await seconds(10);
   expect([errors, core.getSID()]).toEqual([['UNSENT', 'ERROR_AUTHENTICATION_FAILED'], undefined]);
   expect(told.at(-1)).toBe('login_error ERROR_AUTHENTICATION_FAILED');
   asked();
-  await wait(3600);
+  await seconds(3600);
   expect(asked()).toEqual([]);
 });
 
@@ -156,16 +155,16 @@ test('twenty minutes without a connection break the session, which comes back wi
   asked();
   told = [];
   server.reachable = false;
-  await wait(120 + 50 * 24);
+  await seconds(120 + 50 * 24);
   expect(told).toEqual([]);
-  await wait(24);
+  await seconds(24);
   expect(told.splice(0)).toEqual(['disconnect KEEPALIVE_ERROR']);
   expect(core.getSID()).toBe(0);
   server.reachable = true;
-  await wait(24);
+  await seconds(24);
   expect(told).toEqual(['login_in_progress LOGIN_IN_PROGRESS', 'ready RECONNECT']);
   expect(asked()).toEqual(['login']);
-  await wait(3600);
+  await seconds(3600);
   expect(new Set(asked())).toEqual(new Set(['restartSessionTimer']));
 });
 
@@ -174,19 +173,19 @@ test('a phone that leaves the company goes on over the public address', async ()
   expect([core.isRemoteWorker(), core.getZukUrl()]).toEqual([false, `https://${PRIVATE}`]);
   server.unreachable.add(PRIVATE);
   told = [];
-  await wait(121);
+  await seconds(121);
   expect(told.splice(0)).toEqual(['disconnect KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE']);
   core.startLocators(PRIVATE, GATE, true);
-  await wait(20);
+  await seconds(20);
   expect(told.splice(0)).toEqual(['locators_loaded']);
   core.startLogin();
-  await wait(1);
+  await seconds(1);
   expect(told.splice(0)).toEqual(['login_in_progress LOGIN_IN_PROGRESS', 'ready']);
   expect([core.isRemoteWorker(), core.getZukUrl()]).toEqual([true, `https://${PUBLIC}`]);
   expect([core.getZukUrlPrivate(), core.getZukUrlPublic()]).toEqual([`https://${PRIVATE}`, `https://${PUBLIC}`]);
   server.unreachable.clear();
   core.startLocators(PRIVATE, GATE, true);
-  await wait(1);
+  await seconds(1);
   expect(core.isRemoteWorker()).toBe(false);
 });
 
@@ -200,29 +199,29 @@ test.each([
   await signIn(gate, inside);
   told = [];
   for (const host of [PRIVATE, inside]) server.unreachable.add(host);
-  await wait(121);
+  await seconds(121);
   expect(told.splice(0)).toEqual(moved);
   core.startLocators(inside, gate, true);
-  await wait(20);
+  await seconds(20);
   core.startLogin();
-  await wait(1);
+  await seconds(1);
   expect([core.isRemoteWorker(), told.splice(0).at(-1)]).toEqual([true, 'ready']);
   server.unreachable.clear();
   for (const host of [PUBLIC, outside]) server.unreachable.add(host);
-  await wait(121);
+  await seconds(121);
   expect(told.splice(0)).toEqual(moved);
 });
 
 test('what is answered after a logout changes nothing', async () => {
   core.startLocators(PRIVATE);
   core.stop();
-  await wait(1);
+  await seconds(1);
   expect(told.splice(0)).toEqual(['logout']);
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   core.start({ username: 'al', password: 'pw' });
   core.stop();
-  await wait(1);
+  await seconds(1);
   expect(told.splice(0)).toEqual(['locators_loaded', 'login_in_progress LOGIN_IN_PROGRESS', 'logout']);
   expect(core.getSID()).toBeUndefined();
   await signIn();
@@ -231,7 +230,7 @@ test('what is answered after a logout changes nothing', async () => {
   const done = vi.fn();
   core.getHub().listen('ZUK.logout', ({ cb }) => cb?.());
   core.stop(done);
-  await wait(3600);
+  await seconds(3600);
   expect([told, asked(), services.sessions, done.mock.calls]).toEqual([['logout'], ['logout'], [], [[]]]);
   core.callZukMethod('late', done);
   expect([done.mock.lastCall, asked()]).toEqual([[], []]);
@@ -248,13 +247,13 @@ test.each([
   // The logout has to wait for its turn.
   for (let count = 0; count < 3; count++) core.changePassword('new');
   core.stop(done);
-  await wait(1);
+  await seconds(1);
   await logIn();
-  await wait(1);
+  await seconds(1);
   expect([told.at(-1), services.sessions]).toEqual(['ready', [former, core.getSID()]]);
   told = [];
   answer();
-  await wait(300);
+  await seconds(300);
   expect([told, done.mock.calls, services.sessions]).toEqual([[], [[]], [core.getSID()]]);
 });
 
@@ -263,11 +262,11 @@ test('a logout that gets no answer ends by itself, and still reaches the server'
   told = [];
   const answer = hold('logout');
   core.stop();
-  await wait(9);
+  await seconds(9);
   expect([told, core.getSID()]).toEqual([[], undefined]);
-  await wait(2);
+  await seconds(2);
   answer();
-  await wait(1);
+  await seconds(1);
   expect([told, services.sessions]).toEqual([['logout timeout'], []]);
 });
 
@@ -275,15 +274,15 @@ test('a keep-alive of a lost session says nothing of the one that has replaced i
   await signIn();
   const answer = hold('restartSessionTimer');
   core.doKeepAliveNow();
-  await wait(1);
+  await seconds(1);
   services.loseSessions();
   core.setUSER_INFOS(0);
   core.callZukMethod('one', () => {});
-  await wait(1);
+  await seconds(1);
   const [id] = services.sessions;
   told = [];
   answer();
-  await wait(300);
+  await seconds(300);
   expect([told, core.getSID()]).toEqual([[], id]);
 });
 
@@ -295,11 +294,11 @@ test('operations leave the look for the servers alone', async () => {
   const errors: unknown[] = [];
   for (let second = 0; second < 8; second++) {
     if (!told.length) core.callZukMethod('one', (error) => errors.push(error?.resultCode));
-    await wait(1);
+    await seconds(1);
   }
   expect([told, new Set(errors)]).toEqual([['locators_loaded'], new Set(['CANCELED'])]);
   core.callZukMethod('two', (error) => errors.push(error));
-  await wait(1);
+  await seconds(1);
   expect([errors.at(-1), core.isRemoteWorker()]).toEqual([{}, true]);
 });
 
@@ -307,13 +306,13 @@ test('a login in the middle of a look for the servers takes its place, and its s
   await signIn();
   core.startLocators(PRIVATE, undefined, true);
   core.startLogin();
-  await wait(1);
+  await seconds(1);
   expect(told.at(-1)).toBe('ready');
   services.loseSessions();
   core.setUSER_INFOS(0);
   const done = vi.fn();
   core.callZukMethod('one', done);
-  await wait(1);
+  await seconds(1);
   expect([done.mock.calls, services.sessions]).toEqual([[[{}]], [core.getSID()]]);
 });
 
@@ -321,7 +320,7 @@ test('who logs out on hearing that a new start cancels his request stays logged 
   await signIn();
   core.getApiFwk().getFwkInfos(() => core.stop());
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   expect(told.at(-1)).toBe('logout');
 });
 
@@ -330,30 +329,30 @@ test('a server that has been left gets nothing more', async () => {
   services.soap('ZukTelephony', 'getTelephonicState', [el('call', { callRef: '1' })]);
   const telephony = core.getTelephony();
   telephony.updateState();
-  await wait(1);
+  await seconds(1);
   core.startLocators('other.example.com');
   core.setUSER_INFOS('sid-4711');
   server.requests.length = 0;
   telephony.makeCall('1');
-  await wait(60);
+  await seconds(60);
   expect(server.requests).toEqual([]);
 });
 
 test('a single sign-on opens a session on the one that exists, and a later login by name forgets it', async () => {
   const fwSessionId = services.openSession('al');
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   core.start({ server: PRIVATE }, undefined, { fwSessionId });
-  await wait(1);
+  await seconds(1);
   expect([told, core.getSID(), core.getUser()]).toEqual([['locators_loaded', 'ready'], fwSessionId, 'al']);
   services.loseSessions();
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   core.start({ server: PRIVATE }, undefined, { fwSessionId });
-  await wait(1);
+  await seconds(1);
   expect(told.at(-1)).toBe('login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER');
   core.start({ server: PRIVATE, username: 'al', password: 'pw' });
-  await wait(1);
+  await seconds(1);
   expect([told.at(-1), services.sessions]).toEqual(['ready', [core.getSID()]]);
 });
 
@@ -363,21 +362,21 @@ test('passwords that the server repeats in its words stay out of the log', async
   const answer = el('a', { resultCode: 'ERROR_UNEXPECTED', comment: 'neither pw nor Tulip7 nor Rose 8' });
   server.route('/api/services/ZukApiFramework', (_request, reply) => reply.send(200, serialize(answer)));
   core.getApiFwk().getFwkInfos();
-  await wait(1);
+  await seconds(1);
   expect(host.log.join('\n')).toContain('neither XXXXXX nor XXXXXX nor XXXXXX');
   expect(host.log.join('\n')).not.toMatch(/\bpw\b|Tulip7|Rose 8/);
 });
 
 test('a password that has to be changed first ends the login with an open session', async () => {
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   const id = 'fws-new-password';
   server.route('/api/services/ZukApiFramework', (_request, reply) =>
     reply.send(200, `<a><resultCode>SUCCESS_PWD_TO_CHANGE</resultCode><fwSessionId>${id}</fwSessionId></a>`),
   );
   asked();
   core.start({ username: 'al', password: 'pw' });
-  await wait(1000);
+  await seconds(1000);
   expect([core.getSID(), told.at(-1), asked()]).toEqual([
     id,
     'login_pwd_change You have to change the default password',
@@ -399,7 +398,7 @@ test.each([
     found = final_urlsTab.map(({ final_url }) => final_url.replace(`https://${PRIVATE}/api/services/`, ''));
   });
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   expect(core.getLastApiVersion()).toBe(version);
   expect([
     core.isVersionIsSuperiorOrEqualsToVersion8(),
@@ -455,7 +454,7 @@ test('the account is read with its devices, and grows with what a later login ad
     device('D', 'X'),
   );
   core.startLogin();
-  await wait(1);
+  await seconds(1);
   expect(core.getDevices().map(({ id }) => id)).toEqual(['A', 'B', 'C', 'D']);
   expect(core.getZUKUserInfos()).toMatchObject({ mainDevice: '7', emailsList: ['a@b.c', 'a@b.c', 'd@e.f'] });
   core.update_USER_INFOS({ firstName: 'Peg' });
@@ -468,18 +467,18 @@ test('the account is read with its devices, and grows with what a later login ad
 
 test('a login is completed once the account gets through', async () => {
   core.startLocators(PRIVATE);
-  await wait(1);
+  await seconds(1);
   const spy = vi.spyOn(server, 'handle').mockImplementation((request, reply) => {
     if (request.headers['soapaction'] === 'getFrameworkAccountInfo') reply.send(502);
     else CompanyServer.prototype.handle.call(server, request, reply);
   });
   core.start({ username: 'al', password: 'pw' });
-  await wait(100);
+  await seconds(100);
   expect(told.at(-1)).toBe('login_in_progress LOGIN_IN_PROGRESS');
   spy.mockRestore();
-  await wait(25);
+  await seconds(25);
   expect(told.splice(0).at(-1)).toBe('ready');
-  await wait(100);
+  await seconds(100);
   expect(told).toEqual([]);
 });
 
@@ -488,17 +487,17 @@ test('the REST session goes with the web-service session, and its services are f
   asked();
   const answers: unknown[] = [];
   core.getApiFwk().openRestSession(false, (error) => answers.push(error));
-  await wait(1);
+  await seconds(1);
   core.getRESTLocators(() => answers.push('found'));
-  await wait(1);
+  await seconds(1);
   expect(answers).toEqual([undefined, 'found']);
   expect(asked()).toEqual(['DELETE /api/rest/1.0/sessions', 'GET /UnifiedLogin/hello', 'GET /api/rest/1.0/sessions']);
   services.loseSessions();
   core.getRESTLocators(() => answers.push('never'));
-  await wait(2);
+  await seconds(2);
   expect([answers.length, asked().length, told.at(-1)]).toEqual([2, 4, 'rest_locators_load_failed']);
   core.getApiFwk().openRestSession(true, (error) => answers.push(error));
-  await wait(1);
+  await seconds(1);
   expect(answers.at(-1)).toEqual({ resultCode: '-1', comment: 'Status 401' });
 });
 
@@ -506,13 +505,13 @@ test('a REST service is asked once the session for it is open', async () => {
   services.rest('GET', '/1.0/routing/state', {});
   await signIn();
   core.getApiFwk().openRestSession(false, () => core.getRESTLocators());
-  await wait(1);
+  await seconds(1);
   asked();
   const answers: unknown[] = [];
   const ask = () => core.getRoutingRest().getRoutingState((_state, error) => answers.push(error?.resultCode));
   core.getApiFwk().openRestSession(false);
   ask();
-  await wait(1);
+  await seconds(1);
   const opening = ['DELETE /api/rest/1.0/sessions', 'GET /UnifiedLogin/hello'];
   expect([asked(), answers.splice(0)]).toEqual([[...opening, 'GET /api/rest/1.0/routing/state'], [undefined]]);
   // Nobody waits for one that doesn't come.
@@ -520,7 +519,7 @@ test('a REST service is asked once the session for it is open', async () => {
     core.getApiFwk().openRestSession(false);
     ask();
     end();
-    await wait(1);
+    await seconds(1);
   }
   expect(answers).toEqual(['FORBIDDEN', 'UNSENT']);
   // The refusal has shown that the session is lost.
@@ -532,26 +531,26 @@ test('the softphone and the PYX servers are found through the locator', async ()
   const found = vi.fn();
   services.forbidden.add('DeviceManagement');
   core.getServicesLocationsforDeviceManagement(found);
-  await wait(1);
+  await seconds(1);
   expect(found).not.toHaveBeenCalled();
   services.forbidden.clear();
   core.getServicesLocationsforDeviceManagement(found);
-  await wait(1);
+  await seconds(1);
   expect(found.mock.calls).toMatchObject([[{ privateUrl: `https://${PRIVATE}/DM` }]]);
   core.getServicesLocationsPyx();
-  await wait(1);
+  await seconds(1);
   expect(core.getPYXserverInfo()).toMatchObject({ main: expect.stringContaining('PYX_MAIN_1') });
 });
 
 test('an unreachable server is looked for until it answers', async () => {
   server.reachable = false;
   core.startLocators(PRIVATE);
-  await wait(10);
+  await seconds(10);
   expect(told.splice(0)).toEqual(['login_error SERVER_FAILURE_UNREACHABLE']);
-  await wait(120);
+  await seconds(120);
   expect(told).toEqual([]);
   server.reachable = true;
-  await wait(300);
+  await seconds(300);
   expect(told).toEqual(['login_error SERVER_REACHABLE']);
 });
 
@@ -561,7 +560,7 @@ test.each([
 ])('from outside the way leads through the gate, with the password %s', async (password, expected) => {
   server.unreachable.add(PRIVATE);
   core.startLocators(PRIVATE, { ...GATE, server: `http://${PUBLIC}`, password });
-  await wait(30);
+  await seconds(30);
   expect(told).toEqual(expected);
 });
 
@@ -580,7 +579,7 @@ test.each([
     if (answer !== undefined) reply.send(200, answer);
   });
   core.startLocators(PRIVATE);
-  await wait(200);
+  await seconds(200);
   expect(told).toEqual([`login_error ${code}`]);
   repair();
   await signIn();
@@ -595,13 +594,13 @@ test.each([
   await signIn({ ...GATE, server: PRIVATE });
   server.route('/api/services/ZukApiFramework', (_request, reply) => reply.cut());
   told = [];
-  await wait(period + (first - 2) * (period / 5));
+  await seconds(period + (first - 2) * (period / 5));
   expect(told).toEqual([]);
-  await wait(period / 5);
+  await seconds(period / 5);
   expect(told.splice(0)).toEqual(
     Array(2).fill('disconnect KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE'),
   );
-  await wait(period / 5);
+  await seconds(period / 5);
   expect(told[0]).toBe('disconnect KEEPALIVE_ERROR');
 });
 
@@ -611,16 +610,16 @@ test("the host's own timer takes the place of the page's", async () => {
   await signIn();
   expect(timer.startdoKeepAliveZUKTimer.mock.calls).toEqual([[120], [120]]);
   asked();
-  await wait(1000);
+  await seconds(1000);
   expect(asked()).toEqual([]);
   const done = vi.fn();
   core.doKeepAliveNow(done);
-  await wait(1);
+  await seconds(1);
   expect([asked(), done.mock.calls]).toEqual([['restartSessionTimer'], [[undefined]]]);
   core.breakAndDoNotRestartKeepAlive();
   expect([core.doKeepAliveNow(done), timer.stopdoKeepAliveZUKTimer.mock.calls.length]).toEqual([false, 4]);
   core.restoreAndDoKeepAlive();
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual(['restartSessionTimer']);
 });
 

@@ -22,7 +22,7 @@ import { DeviceStates, serveTelephony } from './services/telephony';
 import { serveUsers } from './services/users';
 import { serveVoicemail, Voicemail } from './services/voicemail';
 import { type Command, line, SessionServer } from './sessionServer';
-import { PRIVATE, WebServices } from './webServices';
+import { WebServices } from './webServices';
 
 /** Seconds within which a pipe says something. */
 const KEEP_ALIVE = 120;
@@ -106,5 +106,3 @@ export class Company extends CompanyServer {
     return this.guests.has(userid) ? userid : ['operator', 'user_unknown'];
   }
 }
-
-export { PRIVATE };

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serveContacts } from '../../../../dev/server/services/contacts';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import { el, serialize, type XmlContent } from '../xmlWriter';
 import { ZUKBasicRouting } from './ZUKBasicRouting';
 
@@ -48,26 +48,26 @@ test.each([
 ])('state %#', async (answer, expected) => {
   state = answer;
   routing.updateState();
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual([expected]);
 });
 
 test('a number without canonical form is not announced', async () => {
   state = forward('IMMEDIATE_FORWARD', 'NUMBER', 'x');
   routing.updateState();
-  await wait(1);
+  await seconds(1);
   expect([told, routing.getState()]).toEqual([[], { type: 'FORWARD_TO', toNbr: null }]);
 });
 
 test('the state is read every minute until it fails', async () => {
   routing.updateState();
-  await wait(59);
+  await seconds(59);
   routing.updateState();
   expect(questions()).toHaveLength(1);
-  await wait(59);
+  await seconds(59);
   expect(questions()).toHaveLength(1);
   resultCode = 'ERROR_X';
-  await wait(600);
+  await seconds(600);
   expect(questions()).toHaveLength(1);
   expect(told).toHaveLength(2);
 });
@@ -80,7 +80,7 @@ test('a change is announced at once and confirmed 1.5 s later', async () => {
     () => routing.setNoForward(true),
   ]) {
     change();
-    await wait(1);
+    await seconds(1);
   }
   expect(server.requests[0]?.body).toMatch(
     /xmlns:brState="http:[^"]*\/ruv\/ns\/2010\/01\/06\/zuk\/basicRoutingState" xmlns:fwState="http:[^"]*\/forwardState"/,
@@ -108,9 +108,9 @@ test('a change is announced at once and confirmed 1.5 s later', async () => {
 test('any number can be forwarded to in its dialable form', async () => {
   const canonical = vi.fn();
   routing.setToNumberFull('+4989', canonical);
-  await wait(1);
+  await seconds(1);
   expect([left, told, canonical.mock.calls]).toEqual([true, [['FORWARD_TO', '0004989']], [['+4989']]]);
   routing.setToNumberFull('x', canonical);
-  await wait(1);
+  await seconds(1);
   expect(canonical).toHaveBeenCalledOnce();
 });

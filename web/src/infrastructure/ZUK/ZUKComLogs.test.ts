@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CommunicationLog, type HistoryCall, serveHistory } from '../../../../dev/server/services/history';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import type { ZUKComLogs } from './ZUKComLogs';
 
 const CALLS: HistoryCall[] = Array.from({ length: 50 }, (_, index) => ({
@@ -47,7 +47,7 @@ test('a forced look always fetches, and tells whether the page was fresh', async
     [0, false],
     [0, false],
   ]);
-  await wait(1);
+  await seconds(1);
   expect([asked(), told]).toEqual([
     [page(0), page(0)],
     ['calls 0', 'calls 0'],
@@ -57,14 +57,14 @@ test('a forced look always fetches, and tells whether the page was fresh', async
     [20, true],
     [20, false],
   ]);
-  await wait(1);
+  await seconds(1);
   client.clearCallsHistory(0);
   expect(look()).toEqual([20, false]);
   // What is on its way when the cache is cleared is kept, but doesn't count as fresh.
   client.clearAllCache();
-  await wait(1);
+  await seconds(1);
   expect(look()).toEqual([20, false]);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toHaveLength(3);
   expect(client.getCallsHistory(0).datas[0]).toMatchObject({ id: '1', answered: 'false', outgoing: 'false' });
 });
@@ -73,7 +73,7 @@ test('missed calls are a list of their own, recent calls are none', async () => 
   vi.setSystemTime(new Date(2016, 2, 1, 0, 30));
   client.getMissedHistory(0);
   client.getCallsHistorySinceYesterdayAtMidNight(0, true);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([MISSED, `${page(0)}<afterDate>2016-02-29T00:00:00.000Z</afterDate>`]);
   expect(told).toEqual(['missed 0', 'calls 0']);
   expect([client.getMissedHistory(0).datas.length, client.getCallsHistory(0)]).toEqual([
@@ -84,18 +84,18 @@ test('missed calls are a list of their own, recent calls are none', async () => 
   client.setPagesSize(100);
   client.getCallsHistory(1);
   client.getMissedHistory(0);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([page(100, 100), MISSED.replace('20', '100')]);
 });
 
 test('a page that could not be fetched is fetched again when forced', async () => {
   services.services.soap('ZukCommunicationLog', 'getCallRecordsByFilter', new Refusal('ERROR_BUSY', 'later'));
   client.getCallsHistory(0);
-  await wait(1);
+  await seconds(1);
   client.getCallsHistory(0);
   services.server.reachable = false;
   client.getCallsHistory(0, true);
-  await wait(10);
+  await seconds(10);
   expect(told).toEqual([
     { code: 'ERROR_BUSY', comment: 'later' },
     { code: 'error', comment: 'The connection was cut' },
@@ -104,17 +104,17 @@ test('a page that could not be fetched is fetched again when forced', async () =
 
 test('a deletion fetches the pages that held the record, whatever the server answered', async () => {
   client.getCallsHistory(2);
-  await wait(1);
+  await seconds(1);
   services.services.soap('ZukCommunicationLog', 'deleteCallRecords', new Refusal('NO'));
   asked();
   client.deleteCallLog('46');
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual(['<deleteCallRecordsRequest><recordId>46</recordId></deleteCallRecordsRequest>', page(40)]);
   client.deleteCallLog('1');
-  await wait(1);
+  await seconds(1);
   expect(asked()).toHaveLength(1);
   client.findAndDelete('true', 'IN');
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([
     '<findAndDeleteCallRecordsRequest><direction>IN</direction><unanswered>true</unanswered></findAndDeleteCallRecordsRequest>',
     MISSED,
@@ -126,12 +126,12 @@ test('calls are acknowledged in the order given', async () => {
   const done = vi.fn();
   client.acknowledge(['2', '1'], done);
   client.acknowledge([]);
-  await wait(1);
+  await seconds(1);
   expect(asked()[0]).toBe(
     '<acknowledgeCallRecordsRequest><recordId>2</recordId><recordId>1</recordId></acknowledgeCallRecordsRequest>',
   );
   services.services.soap('ZukCommunicationLog', 'acknowledgeCallRecords', new Refusal('NO', 'why'));
   client.acknowledge(['1'], done);
-  await wait(1);
+  await seconds(1);
   expect(done.mock.calls).toEqual([[undefined, undefined], [{ resultCode: 'NO', comment: 'why' }]]);
 });

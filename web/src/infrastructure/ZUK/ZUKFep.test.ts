@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serveDirectory } from '../../../../dev/server/services/directory';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import { text } from '../xmlReader';
 import { el } from '../xmlWriter';
 import type { ZUKFep } from './ZUKFep';
@@ -25,7 +25,7 @@ beforeEach(async () => {
 async function becomeReady() {
   serveDirectory(services.services);
   client.initStatics();
-  await wait(1);
+  await seconds(1);
   told = [];
   services.asked();
 }
@@ -42,7 +42,7 @@ test('a search waits for what can be searched, and then runs by name', async () 
   expect(told.splice(0)).toEqual(['one ended 2: ']);
   serveDirectory(services.services);
   client.initStatics();
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual(['FEP_Ready: Bo', 'FEP_Ready: Bo+Boris', 'FEP_Ready ended 0: Bo+Boris']);
   const search = services.asked().find((body) => body.startsWith('<searchByFullName'));
   expect(search).toBe(
@@ -54,14 +54,14 @@ test('a search by mail wants the whole address, and an empty one asks nothing', 
   await becomeReady();
   client.setCurrentSearchByMail('bo@example.com', false, 'one');
   client.setCurrentSearchByMail('bo@example.com', false, 'same');
-  await wait(1);
+  await seconds(1);
   const [search] = services.asked();
   expect(search).toContain(
     '<filters><filters><attribute>MAIL</attribute><operator>EQUAL</operator><value>bo@example.com</value></filters></filters><searchId>',
   );
   client.setCurrentSearch('', true, 'none');
   expect(told).toEqual(['one: Bo', 'one ended 0: Bo', 'none: ', 'none ended 0: ']);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([]);
 });
 
@@ -71,9 +71,9 @@ test('a search that is no longer wanted is stopped at its next page, and its pla
   // The first page is on its way.
   await vi.advanceTimersByTimeAsync(3);
   client.setCurrentSearch('Boris', false, 'new');
-  await wait(1);
+  await seconds(1);
   client.setCurrentSearch('Bo', false, 'third');
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual(['new: Boris', 'new ended 0: Boris', 'third: Bo', 'third: Bo+Boris', 'third ended 0: Bo+Boris']);
   expect(asked()).toEqual([
     'searchByFullName 0',
@@ -92,7 +92,7 @@ test('a search that begins anew finds everybody once', async () => {
   client.setCurrentSearch('Bo', false, 'old');
   await vi.advanceTimersByTimeAsync(3);
   client.setCurrentSearch('Bo', true, 'new');
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual(['new: Bo', 'new: Bo+Boris', 'new ended 0: Bo+Boris']);
 });
 
@@ -100,9 +100,9 @@ test('a search whose answer comes too late keeps its place', async () => {
   await becomeReady();
   client.setCurrentSearch('Bo');
   client.setCurrentSearch('Boris');
-  await wait(1);
+  await seconds(1);
   client.setCurrentSearch('X');
-  await wait(1);
+  await seconds(1);
   expect(asked().filter((request) => request.startsWith('search'))).toEqual([
     'searchByFullName 0',
     'searchByFullName 1',
@@ -122,17 +122,17 @@ test('a failed search is told as its own, and leaves the current one its results
   web.soap('ZukFep', 'getNextResults', () => [el('status', statuses.shift() ?? status), result]);
   server.reachable = false;
   client.setCurrentSearch('Bo', false, 'old');
-  await wait(0.1);
+  await seconds(0.1);
   // The transport asks for the old one once more while the new one is running.
   server.reachable = true;
   client.setCurrentSearch('Bo', true, 'new');
-  await wait(6);
+  await seconds(6);
   status = 'FINISH';
-  await wait(1);
+  await seconds(1);
   expect(told.splice(0)).toEqual(['new: Bo', 'old ended 1: ', 'new: Bo+Bo', 'new ended 0: Bo+Bo']);
   server.reachable = false;
   client.setCurrentSearch('x', false, 'x');
-  await wait(10);
+  await seconds(10);
   expect(told).toEqual(['x ended 1: ']);
 });
 
@@ -140,13 +140,13 @@ test('other failures are silent, and a search that the server gives up is stoppe
   await becomeReady();
   services.services.soap('ZukFep', 'getNextResults', [el('status', 'TIMEOUT')]);
   client.setCurrentSearch('slow');
-  await wait(1);
+  await seconds(1);
   services.services.soap('ZukFep', 'getNextResults', new Refusal('ERROR_ODD'));
   client.setCurrentSearch('unread');
-  await wait(1);
+  await seconds(1);
   services.services.soap('ZukFep', 'searchByFullName', new Refusal('ERROR_ODD'));
   client.setCurrentSearch('refused');
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual([]);
   expect(asked().join()).toBe(
     'searchByFullName 0,getNextResults 0,stopSearch 0,searchByFullName 0,getNextResults 0,searchByFullName 1',
@@ -162,9 +162,9 @@ test('a search that an event leads to begins once the event is over', async () =
     throw new Error('a listener fails');
   });
   client.setCurrentSearch('Bo', false, 'one');
-  await wait(0.05);
+  await seconds(0.05);
   expect(told.splice(0)).toEqual(['one: Bo', 'one: Bo+Boris', 'one ended 0: Bo+Boris']);
-  await wait(0.1);
+  await seconds(0.1);
   expect(told).toEqual(['next: Boris', 'next ended 0: Boris']);
 });
 
@@ -205,11 +205,11 @@ test("an entry has the server's attributes in their places", async () => {
     return [el('properties', { type, label }), el('properties', { type: 'SN' })];
   });
   client.initStatics();
-  await wait(1);
+  await seconds(1);
   const found = vi.fn();
   services.core.getHub().listen(client.E_COMPLETE, found);
   client.setCurrentSearch('Bo', true, 'one');
-  await wait(1);
+  await seconds(1);
   expect(found).toHaveBeenCalledExactlyOnceWith([
     0,
     [

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { BO } from '../../../../dev/server/people';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import { el } from '../xmlWriter';
 import type { ZUKInstantMessaging } from './ZUKInstantMessaging';
 
@@ -21,13 +21,13 @@ test('the buddies are asked for every 20 s until it fails', async () => {
   core.getHub().listen(messaging.E_BUDDIES_UPDATED, (buddies) => lists.push(buddies));
   expect(messaging.getBuddiesPresences()).toEqual({});
   messaging.updateBuddies();
-  await wait(19);
+  await seconds(19);
   services.soap('ZukInstantMessaging', 'getBuddies', [
     el('buddy', { name: 'a', nickName: 'Nick', presenceState: 'AWAY' }),
     el('buddy', { name: 'a', presenceState: 'ONLINE' }),
   ]);
   expect(asked()).toHaveLength(1);
-  await wait(2);
+  await seconds(2);
   expect(asked()).toHaveLength(1);
   const buddy = {
     firstName: '',
@@ -46,7 +46,7 @@ test('the buddies are asked for every 20 s until it fails', async () => {
   expect(later.map(({ displayName }) => displayName)).toEqual(['Nick', 'a']);
   expect(messaging.getBuddiesPresences()).toEqual({ a: { imPres: 'ONLINE' } });
   services.soap('ZukInstantMessaging', 'getBuddies', new Refusal('ERROR_X'));
-  await wait(100);
+  await seconds(100);
   expect(asked().filter((body) => body.includes('getBuddies'))).toHaveLength(1);
   expect(messaging.getBuddies()).toBe(later);
 });
@@ -60,10 +60,10 @@ test('sessions and presences are carried as the caller gives them', async () => 
   messaging.addParticipants('im1', ['c']);
   messaging.exitImSession('im1');
   messaging.setPresence('AWAY', (_document, status) => tell(status));
-  await wait(1);
+  await seconds(1);
   services.soap('ZukInstantMessaging', 'createImSession', new Refusal('ERROR_X'));
   messaging.createSession(tell);
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual([['success', 'im1'], ['ERROR_UNEXPECTED'], ['ERROR_X', '']]);
   const user = '<fwSessionId>SID</fwSessionId><loginName>al</loginName>';
   expect(asked().map((body) => body.replace(user, ''))).toEqual([

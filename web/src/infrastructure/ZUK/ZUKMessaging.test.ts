@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { filledVoicemail, serveVoicemail } from '../../../../dev/server/services/voicemail';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import { SOAPProxy } from './SOAPProxy';
 import { ZUKMessaging } from './ZUKMessaging';
 
@@ -39,29 +39,29 @@ test('a page is fetched when it is missing, old or to be refreshed, and once at 
     ['', false],
     ['', false],
   ]);
-  await wait(1);
+  await seconds(1);
   expect([asked(), told]).toEqual([[fetchOf(0)], [0]]);
   expect(look(0)).toEqual([ids(0, 20), true]);
-  await wait(298);
+  await seconds(298);
   expect([look(0), asked()]).toEqual([[ids(0, 20), true], []]);
   expect(look(0, true)).toEqual([ids(0, 20), false]);
-  await wait(301);
+  await seconds(301);
   expect(look(0)).toEqual([ids(0, 20), false]);
-  await wait(1);
+  await seconds(1);
   client.clearHistory(0);
   expect(look(0)).toEqual([ids(0, 20), false]);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([fetchOf(0), fetchOf(0), fetchOf(0)]);
 });
 
 test('each answer replaces its page and drops what follows', async () => {
   look(2);
-  await wait(1);
+  await seconds(1);
   expect([look(2), look(0)]).toEqual([
     [ids(40, 45), true],
     ['', false],
   ]);
-  await wait(1);
+  await seconds(1);
   expect([look(0), look(2)]).toEqual([
     [ids(0, 20), true],
     ['', true],
@@ -69,7 +69,7 @@ test('each answer replaces its page and drops what follows', async () => {
   client.clearAllCache();
   expect(look(0)).toEqual(['', false]);
   client.clearAllCache();
-  await wait(1);
+  await seconds(1);
   expect(look(0)).toEqual([ids(0, 20), true]);
   client.setPagesSize(3);
   expect([look(1), client.getPagesSize()]).toEqual([[ids(3, 6), false], 3]);
@@ -80,14 +80,14 @@ test('a page that could not be fetched is left alone until it is marked', async 
   services.core.getHub().listen(client.E_MSG_ERROR, (error) => errors.push(error));
   services.services.soap('ZukMessaging', 'getMessages', new Refusal('ERROR_BUSY', 'later'));
   look(0);
-  await wait(1);
+  await seconds(1);
   look(0, true);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toHaveLength(1);
   services.server.reachable = false;
   client.clearHistory(0);
   look(0);
-  await wait(10);
+  await seconds(10);
   expect(errors).toEqual([
     { code: 'ERROR_BUSY', comment: 'later' },
     { code: 'SERVER_FAILURE', comment: 'The connection was cut' },
@@ -97,20 +97,20 @@ test('a page that could not be fetched is left alone until it is marked', async 
 test('after a deletion the page that held the message is fetched', async () => {
   look(0);
   look(1);
-  await wait(1);
+  await seconds(1);
   asked();
   client.onDeleteCb('m21');
   client.onDeleteCb('unknown');
-  await wait(0.9);
+  await seconds(0.9);
   expect(asked()).toEqual([]);
-  await wait(0.2);
+  await seconds(0.2);
   expect(asked()).toEqual([fetchOf(20)]);
 });
 
 test('all voice messages come at once, with the counts', async () => {
   const count = '<loadMessagesRequest><filters>VOICE</filters></loadMessagesRequest>';
   client.getAllVoiceMsg(done);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([count, '<getMessagesRequest><nbItems>45</nbItems></getMessagesRequest>']);
   const [error, messages, ...counts] = done.mock.lastCall ?? [];
   expect([error, messages.length, ...counts]).toEqual([undefined, 45, '45', '1']);
@@ -128,16 +128,16 @@ test('all voice messages come at once, with the counts', async () => {
 
   services.services.soap('ZukMessaging', 'getMessages', new Refusal('NO', 'list'));
   client.getAllVoiceMsg(done);
-  await wait(1);
+  await seconds(1);
   expect(done.mock.lastCall).toEqual([{ resultCode: 'NO', comment: 'list' }, [], '45', '1']);
   asked();
   serveVoicemail(services.services, filledVoicemail(services.services, 0));
   client.getAllVoiceMsg(done);
-  await wait(1);
+  await seconds(1);
   expect(done.mock.lastCall).toEqual([undefined, [], '0', '0']);
   services.services.soap('ZukMessaging', 'loadMessages', new Refusal('NO', 'count'));
   client.getAllVoiceMsg(done);
-  await wait(1);
+  await seconds(1);
   expect(done.mock.lastCall).toEqual([{ resultCode: 'NO', comment: 'count' }]);
   expect(asked()).toEqual([count, count]);
 });
@@ -200,7 +200,7 @@ test.each<[action: string, content: string, ask: () => void, answer: unknown[]]>
   ],
 ])('%s sends "%s"', async (action, content, ask, answer) => {
   ask();
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([`<${action}Request>${content}</${action}Request>`]);
   expect(done.mock.calls).toEqual([answer]);
 });
@@ -211,7 +211,7 @@ test('a message without id fails towards the caller, before anything is sent', a
   expect(() => client.getMessageUrl('', done)).toThrow();
   expect(() => client.deleteMessages(['m1', none], done)).toThrow();
   client.acknowledgeAllMessages('r');
-  await wait(1);
+  await seconds(1);
   expect(asked()).toHaveLength(1);
   expect(done).not.toHaveBeenCalled();
 });
@@ -219,12 +219,12 @@ test('a message without id fails towards the caller, before anything is sent', a
 test('some requests are made for others to send', async () => {
   expect(new ZUKMessaging()._getCallbackRequest('m1')).toBeUndefined();
   look(0);
-  await wait(1);
+  await seconds(1);
   client.setPagesSize(2);
   asked();
   const requests = [client._getCallbackRequest('m1'), client._getDeleteRequest('m1'), client._getDeleteRequest()];
   for (const request of requests) SOAPProxy.sendRequest('https://uc.example.com/api/services', request);
-  await wait(1);
+  await seconds(1);
   const [callback, single, all] = asked();
   expect(callback).toBe('<callbackRequest><messageId>m1</messageId><blocking>true</blocking></callbackRequest>');
   expect(single).toBe('<deleteMessagesRequest><messageIds>m1</messageIds></deleteMessagesRequest>');

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { startServices, wait } from '../../../../dev/servicesTesting';
+import { seconds, startServices } from '../../../../dev/servicesTesting';
 import { el, serialize } from '../xmlWriter';
 import { ZUKMyLocation } from './ZUKMyLocation';
 
@@ -18,7 +18,7 @@ test('profiles are read one by one or all together, and a failure brings empty o
   for (resultCode of ['SUCCESS', 'ERROR_X']) {
     location.getProfile('p1', tell);
     location.getProfiles(tell);
-    await wait(1);
+    await seconds(1);
   }
   const empty = {
     id: '',

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import { ZUKNumbering } from './ZUKNumbering';
 
 let { services, core, asked } = {} as Services;
@@ -24,7 +24,7 @@ test('a number is asked for once in each form, and a known one comes at once', a
     numbering.makeCanonical('4989', false, tell);
   };
   ask();
-  await wait(1);
+  await seconds(1);
   const numbers = [
     ['success', '0004989'],
     ['success', '+4989'],
@@ -42,7 +42,7 @@ test('a number is asked for once in each form, and a known one comes at once', a
   expect(told.splice(0)).toEqual(numbers);
   numbering.makeCanonicalWithPattern('4989', true, 'E.164', tell);
   numbering.makeCanonicalWithPattern('4989', true, '', tell);
-  await wait(1);
+  await seconds(1);
   expect(told).toHaveLength(2);
   expect(asked().map((body) => /<prefixPresent>.*(?=<.makeC)/.exec(body)?.[0])).toEqual([
     '<prefixPresent>true</prefixPresent><phoneNumber>4989</phoneNumber><pattern>E.164</pattern>',
@@ -61,7 +61,7 @@ test.each([undefined, '', 'OrigPart'])('%o is refused at once', (callee) => {
 
 test('failures and empty answers are asked again', async () => {
   numbering.makeDialable('$&x', tell);
-  await wait(1);
+  await seconds(1);
   expect(told.splice(0)).toEqual([
     [
       'ERROR_INVALID_NUMBER',
@@ -77,7 +77,7 @@ test('failures and empty answers are asked again', async () => {
   services.soap('ZukNumbering', 'makeDialablePhoneNumber', undefined);
   for (let count = 0; count < 2; count++) {
     numbering.makeDialable('$&x', tell);
-    await wait(1);
+    await seconds(1);
   }
   expect(told).toEqual(Array(2).fill(['success', '']));
   expect(asked()).toHaveLength(3);
@@ -86,29 +86,29 @@ test('failures and empty answers are asked again', async () => {
 test('another user or another server begins anew', async () => {
   const ask = async () => {
     core.getNumbering().makeDialable('5001', tell);
-    await wait(1);
+    await seconds(1);
     return asked().filter((body) => body.includes('<phoneNumber>')).length;
   };
   expect([await ask(), await ask()]).toEqual([1, 0]);
   core.user.change();
   expect([await ask(), await ask()]).toEqual([1, 0]);
   core.startLocators(PRIVATE, undefined, true);
-  await wait(1);
+  await seconds(1);
   expect(await ask()).toBe(0);
   core.startLocators('other.example.com');
-  await wait(1);
+  await seconds(1);
   expect(core.getNumbering()).not.toBe(numbering);
 });
 
 test('the dialing rule has what the server gives', async () => {
   numbering.getDialingRule(tell, 'r1');
-  await wait(1);
+  await seconds(1);
   services.soap('ZukNumbering', 'getDialingRule', undefined);
   numbering.getDialingRule(tell, 'r2');
-  await wait(1);
+  await seconds(1);
   services.soap('ZukNumbering', 'getDialingRule', new Refusal('ERROR_X', 'why'));
   numbering.getDialingRule(tell, 'r3');
-  await wait(1);
+  await seconds(1);
   expect(told).toStrictEqual([
     [
       {

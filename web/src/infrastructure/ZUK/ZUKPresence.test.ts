@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { BO } from '../../../../dev/server/people';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import { el, type XmlContent } from '../xmlWriter';
 import type { Contact, ZUKPresence } from './ZUKPresence';
 
@@ -25,7 +25,7 @@ test('one contact is asked for by user id, else by number, else not at all', asy
   presence.getTelephonicAvailabilityForParticipant(BO.email, '5001', tell);
   presence.getRichPresenceForParticipant('', '5001', tell);
   presence.getRichPresenceForParticipant(undefined, '', tell);
-  await wait(1);
+  await seconds(1);
   expect(contacts(asked())).toEqual([
     [`<contact><value>${BO.email}</value><type>EMAIL</type></contact>`],
     ['<contact><value>5001</value><type>PHONE_NUMBER</type></contact>'],
@@ -40,7 +40,7 @@ test('one contact is asked for by user id, else by number, else not at all', asy
 test('a list is asked for from its end, without those who have no id', async () => {
   presence.getTelephonicAvailabilityForParticipants([{ userid: 'a' }, { phoneNumber: '5002' }, {}], tell);
   presence.getRichPresenceForParticipants([], tell);
-  await wait(1);
+  await seconds(1);
   expect(contacts(asked())).toEqual([
     [
       '<contact><value>5002</value><type>PHONE_NUMBER</type></contact>',
@@ -56,9 +56,9 @@ test('a list is asked for from its end, without those who have no id', async () 
 
 test('an unknown presence is taken from the buddy list', async () => {
   core.getInstantMessaging().updateBuddies();
-  await wait(1);
+  await seconds(1);
   presence.getRichPresenceForParticipants([{ userid: BO.email }, { userid: '__proto__' }], tell);
-  await wait(1);
+  await seconds(1);
   expect(told[0]?.[0]).toMatchObject({ [BO.email]: { imPres: 'ONLINE' }, ['__proto__']: { imPres: 'UNKNOWN' } });
 });
 
@@ -76,13 +76,13 @@ test.each<[string, XmlContent, string, string | null]>([
   state.append_child(el('contactId', 'a'));
   services.soap('ZukPresence', 'getRichPresence', [state, el('presence', { imPresence: 'ONLINE' })]);
   presence.getRichPresenceForParticipant('a', undefined, tell);
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual([[{ a: { routingState: { type, toNbr } } }, {}]]);
 });
 
 test('a refusal brings no presences', async () => {
   services.soap('ZukPresence', 'getRichPresence', new Refusal('ERROR_X', 'why'));
   presence.getRichPresenceForParticipant('a', undefined, tell);
-  await wait(1);
+  await seconds(1);
   expect(told).toEqual([[{}, { resultCode: 'ERROR_X', comment: 'why' }]]);
 });

@@ -1,24 +1,24 @@
 import { expect, test, vi } from 'vitest';
 import { serveUsers } from '../../../../dev/server/services/users';
-import { startServices, wait } from '../../../../dev/servicesTesting';
+import { seconds, startServices } from '../../../../dev/servicesTesting';
 
 test("the REST services tell a user's account and preferences, and the servers beside the company's", async () => {
   const { core, services, server } = await startServices();
   const done = vi.fn();
   core.getRestServers().getServers(done, 'early');
   core.getApiFwk().openRestSession(true);
-  await wait(1);
+  await seconds(1);
   core.getRESTLocators();
-  await wait(1);
+  await seconds(1);
   serveUsers(services);
   core.getRestServers().getServers(done, 'r1');
   core.getRestUserInfo().getUserInformation('al', 'r2', done);
   core.getRestUserInfo().getUserPreferences('al', 'r3', done);
-  await wait(1);
+  await seconds(1);
   services.rest('GET', '/locator/servers');
   core.getRestServers().getServers(done, 'r4');
   core.getRestUserInfo().getUserInformation('b/o', 'r5', done);
-  await wait(1);
+  await seconds(1);
   expect(done.mock.calls).toEqual([
     [{ servers: [{ type: 'EXT_COLLABORATION', subType: 'SAMETIME', integrationMode: 'ATTACHED' }] }, 'r1'],
     [

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serveTelephony } from '../../../../dev/server/services/telephony';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import { el } from '../xmlWriter';
 import { type CallsState, ZUKTelephony } from './ZUKTelephony';
 
@@ -57,7 +57,7 @@ test.each<[request: string, ask: () => void]>([
   ['getDevicesState loginName=al fwSessionId=s loginName=bo', () => client.getDevicesState('s', 'bo', done)],
 ])('asks %s', async (request, ask) => {
   ask();
-  await wait(1);
+  await seconds(1);
   const [body = ''] = services.asked();
   const [, action, content = ''] = /^<(\w+)Request><fwSessionId>SID<\/fwSessionId>(.*)<\/\1Request>$/.exec(body) ?? [];
   expect(action + content.replace(/<(\w+)>([^<]*)<\/\1>/g, ' $1=$2')).toBe(request);
@@ -67,14 +67,14 @@ test('an operation tells nothing but its failure, and a new call what it is know
   client.hold('desk1', 'call:1', done);
   client.hold('desk1', 'x', done);
   client.createCall('desk1', '5001', done);
-  await wait(1);
+  await seconds(1);
   services.services.soap('ZukTelephony', 'makeCall', new Refusal('ERROR_BUSY', 'a & b'));
   client.createCall('desk1', '5001', done, true);
   client.getTelephonicState(done);
-  await wait(1);
+  await seconds(1);
   services.server.reachable = false;
   client.getTelephonicState(done);
-  await wait(10);
+  await seconds(10);
   expect(done.mock.calls.map((results) => results.filter((result) => result !== undefined))).toEqual([
     [],
     [{ resultCode: 'ERROR_CALL_NOT_FOUND', comment: 'There is no call x' }],
@@ -100,7 +100,7 @@ test('the state of the calls is asked for as long as there are any', async () =>
     el('call', [el('callRef', 'c2'), el('terminate', 'false')]),
   ]);
   client.updateState();
-  await wait(20.9);
+  await seconds(20.9);
   expect(lists).toEqual([
     [
       { callRef: 'c1', displayName: 'Bo Ek, Cy, 5003', caps: { terminate: true }, device: 'd1, d2' },
@@ -109,20 +109,20 @@ test('the state of the calls is asked for as long as there are any', async () =>
   ]);
   expect(client.getCallsState().calls).toBe(lists[0]);
   services.services.soap('ZukTelephony', 'getTelephonicState');
-  await wait(0.2);
+  await seconds(0.2);
   expect(lists.slice(1)).toEqual([[]]);
   services.asked();
-  await wait(60);
+  await seconds(60);
   expect(services.asked()).toEqual([]);
 });
 
 test('a build may follow the calls that are placed and ended, until the session ends', async () => {
   ZUKTelephony.USE_TELEPHONY_STATE = true;
   client.makeCall('5001');
-  await wait(1.1);
+  await seconds(1.1);
   ZUKTelephony.USE_TELEPHONY_STATE = false;
   expect(services.asked()).toHaveLength(2);
   client.stop();
-  await wait(60);
+  await seconds(60);
   expect(services.asked()).toEqual([]);
 });

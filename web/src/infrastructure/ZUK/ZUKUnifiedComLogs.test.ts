@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CommunicationLog, type HistoryCall, serveHistory } from '../../../../dev/server/services/history';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import type { HistoryRecord } from '../records/comLog';
 import type { ZUKUnifiedComLogs } from './ZUKUnifiedComLogs';
 
@@ -32,7 +32,7 @@ beforeEach(async () => {
 
 async function findService() {
   services.core.getRESTLocators();
-  await wait(1);
+  await seconds(1);
   services.server.requests.length = 0;
 }
 
@@ -49,13 +49,13 @@ const MISSED = 'GET unacknowledged=true&unanswered=true&role=CALLEE';
 test('a load brings the recent records and every missed call that nobody has looked at', async () => {
   await findService();
   client.getHistory({ afterDate: '2016-09-12T00:00:00.000Z', limit: 200 }, true, failed);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual(['GET afterDate=2016-09-12T00:00:00.000Z&limit=200', MISSED]);
   expect(told.map(ids)).toEqual(['5,4,2']);
   expect(told[0]?.[1]).toMatchObject({ recordId: '4', answered: 'true', remoteParties: [{ phoneNumber: '5001' }] });
   expect(client.getHistory(undefined, false)).toBe(told[0]);
   client.getHistory({ limit: 2 }, true, failed);
-  await wait(1);
+  await seconds(1);
   expect([asked()[0], ids(client.getComLogArray())]).toEqual(['GET limit=2', '5,4,2']);
   expect(failed).not.toHaveBeenCalled();
 });
@@ -63,10 +63,10 @@ test('a load brings the recent records and every missed call that nobody has loo
 test('a failed load keeps the list, a failed second question only what it would have added', async () => {
   await findService();
   client.getHistory({}, true);
-  await wait(1);
+  await seconds(1);
   services.services.rest('GET', '/1.0/comlog', new Refusal('BUSY', 'later'));
   client.getHistory({}, true, failed);
-  await wait(1);
+  await seconds(1);
   expect(failed.mock.calls).toEqual([[{ resultCode: 'BUSY', comment: 'later' }]]);
   expect([told.length, ids(client.getComLogArray())]).toEqual([1, '5,4,3,2,1']);
   const answers = [
@@ -76,10 +76,10 @@ test('a failed load keeps the list, a failed second question only what it would 
   ];
   services.services.rest('GET', '/1.0/comlog', () => answers.shift());
   client.getHistory({}, true, failed);
-  await wait(1);
+  await seconds(1);
   expect(told.map(ids)).toEqual(['5,4,3,2,1', '9,9']);
   client.getHistory({}, true, failed);
-  await wait(1);
+  await seconds(1);
   expect(told.map(ids)).toEqual(['5,4,3,2,1', '9,9', '']);
   expect(failed).toHaveBeenCalledOnce();
 });
@@ -87,7 +87,7 @@ test('a failed load keeps the list, a failed second question only what it would 
 test("another user doesn't get the list, even when his own can't be loaded", async () => {
   await findService();
   client.getHistory({}, true);
-  await wait(1);
+  await seconds(1);
   expect(client.getComLogArray()).toHaveLength(5);
   services.core.user.change();
   expect(client.getHistory(undefined, false)).toEqual([]);
@@ -96,23 +96,23 @@ test("another user doesn't get the list, even when his own can't be loaded", asy
 test('a load finds the service by itself, and waits for its address', async () => {
   const locators = vi.spyOn(services.core, 'getRESTLocators').mockImplementation(() => {});
   client.getHistory({ limit: 1 }, true);
-  await wait(3);
+  await seconds(3);
   expect([asked(), told]).toEqual([[], []]);
   locators.mockRestore();
-  await wait(2);
+  await seconds(2);
   expect(told.map(ids)).toEqual(['5,2']);
 });
 
 test('a load gives up after 16 attempts, and the next ones at once until the address has come', async () => {
   const locators = vi.spyOn(services.core, 'getRESTLocators').mockImplementation(() => {});
   client.getHistory({}, true, failed);
-  await wait(7.4);
+  await seconds(7.4);
   expect(locators).toHaveBeenCalledTimes(15);
-  await wait(10);
+  await seconds(10);
   expect(locators).toHaveBeenCalledTimes(16);
   expect(services.host.log.at(-1)).toContain('We never had the URL of UCL using REST locator');
   client.getHistory({}, true, failed);
-  await wait(10);
+  await seconds(10);
   expect(locators).toHaveBeenCalledTimes(17);
   expect(failed.mock.calls).toEqual(Array(2).fill([expect.objectContaining({ resultCode: 'UNSENT' })]));
 });
@@ -124,18 +124,18 @@ test('only who asks for it deletes everything', async () => {
   for (const request of [{}, { recordIdArray: [] }, { recordIdArray: [''] }, { deleteAll: false }]) {
     client.deleteHistory(request, done);
   }
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([]);
   expect(done.mock.calls).toEqual(Array(5).fill([expect.objectContaining({ resultCode: 'UNSENT' })]));
   done.mockClear();
   client.deleteHistory({ recordIdArray: ['5', 4, '3&limit=1'] }, done);
-  await wait(1);
+  await seconds(1);
   client.deleteHistory({ deleteAll: true, recordIdArray: ['2'] }, done);
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual(['DELETE recordIdList=5,4,3%26limit%3D1', 'DELETE recordIdList=']);
   services.services.rest('DELETE', '/1.0/comlog', new Refusal('NO', 'why'));
   client.deleteHistory({ deleteAll: true }, done);
-  await wait(1);
+  await seconds(1);
   expect(done.mock.calls).toEqual([[undefined], [undefined], [{ resultCode: 'NO', comment: 'why' }]]);
 });
 
@@ -144,7 +144,7 @@ test('what the server tells of single records changes the list that others hold'
   const both = { recordId: 7, medias: ['AUDIO', 'IM'] };
   services.services.rest('GET', '/1.0/comlog', { comHistoryRecords: [both, { ...both, recordId: 6 }] });
   client.getHistory({}, true);
-  await wait(1);
+  await seconds(1);
   client.updateAcknowledgedItemInComLogArray('im_7', 'false');
   expect(told[0]?.map(({ acknowledged }) => acknowledged)).toEqual(['false', 'false', 'true', undefined]);
   client.deleteItemInComLogArray('im_7');

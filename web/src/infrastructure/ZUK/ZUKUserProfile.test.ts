@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { serveUsers } from '../../../../dev/server/services/users';
 import { Refusal } from '../../../../dev/server/webServices';
-import { startServices, wait } from '../../../../dev/servicesTesting';
+import { seconds, startServices } from '../../../../dev/servicesTesting';
 import { el } from '../xmlWriter';
 
 const done = vi.fn();
@@ -16,14 +16,14 @@ test.each(['7.3', '8.1'])('what can be changed of a profile is changed on a serv
   serveUsers(services);
   const client = core.getUserProfile();
   client?.updateProfile({ nickname: 'A & B', public_photo_url: 'x', constructor: 'y', fax_number: '' }, done, 'r1');
-  await wait(1);
+  await seconds(1);
   expect(asked()).toEqual([
     '<updateProfileRequest><fwSessionId>SID</fwSessionId><attribute><name>NICKNAME</name><value>A & B</value></attribute><attribute><name>FAX_NUMBER</name><value></value></attribute></updateProfileRequest>',
   ]);
   expect(host.log.join()).toContain("public_photo_url can't be changed");
   client?.getProfile(done);
   client?.getRights(done);
-  await wait(1);
+  await seconds(1);
   expect(done.mock.calls).toEqual([
     [undefined, 'r1'],
     [{ NICKNAME: 'A & B', BUSINESS_NUMBER: '5000', FAX_NUMBER: '' }],
@@ -45,7 +45,7 @@ test('nameless texts are left out, the last of a name counts, and failures come 
   client?.getRights(done);
   client?.getProfile(done);
   client?.updateProfile({}, done, 'r1');
-  await wait(1);
+  await seconds(1);
   const [rights, profile, update] = done.mock.calls;
   expect(Object.entries(rights?.[0])).toEqual([
     ['A', '4'],

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { BO } from '../../../../dev/server/people';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
-import { startServices, wait } from '../../../../dev/servicesTesting';
+import { seconds, startServices } from '../../../../dev/servicesTesting';
 import { el, type XmlContent } from '../xmlWriter';
 import type { ZUKCore } from './ZUKCore';
 
@@ -25,7 +25,7 @@ async function run(
     operate(core, (...args) => {
       got = args;
     });
-    await wait(1);
+    await seconds(1);
     results.push({ sent: asked().join().replace('<fwSessionId>SID</fwSessionId>', ''), got });
   }
   return results;
@@ -211,7 +211,7 @@ test('the counters are announced in one record after each reading', async () => 
   core.getHub().listen(client.E_COUNTERS_UP, (counters) => told.push(counters));
   expect(client.getCounters()).toStrictEqual({ calls: 0, vm: 0, callbackRequests: 0 });
   client.updateCounters();
-  await wait(1);
+  await seconds(1);
   const counters = {
     calls: '2',
     vm: '1',
@@ -223,12 +223,12 @@ test('the counters are announced in one record after each reading', async () => 
   expect(told).toStrictEqual([counters]);
   services.soap('ZukEventSummary', 'getEventSummary', new Refusal('ERROR_X', 'why'));
   client.updateCounters();
-  await wait(1);
+  await seconds(1);
   expect(told).toHaveLength(1);
   expect(host.log.join()).toContain('getEventSummary: Response error: {"code":"ERROR_X","comment":"why"}');
   services.soap('ZukEventSummary', 'getEventSummary', { missedCallsNb: '3' });
   client.updateCounters();
-  await wait(1);
+  await seconds(1);
   expect(told[1]).toBe(told[0]);
   expect(told[0]).toMatchObject({ calls: '3', vm: '' });
 });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveGroups } from '../../../../dev/server/services/groups';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import type { MemberRole } from '../records/groups';
 
 let company: Services;
@@ -26,7 +26,7 @@ test('the SOAP service reads groups and changes roles', async () => {
   soap().loginGroup('g1', undefined, done);
   soap().logoffGroup('g1', done);
   soap().refreshSupervised('g7', done);
-  await wait(1);
+  await seconds(1);
   const sent = company.asked().map((body) => body.replace('<fwSessionId>SID</fwSessionId>', ''));
   expect(sent).toEqual([
     '<getCapabilitiesRequest></getCapabilitiesRequest>',
@@ -66,7 +66,7 @@ test('the SOAP service reads groups and changes roles', async () => {
 
 test('a list of roles is refused by the SOAP service, which would take it for none', async () => {
   soap().loginGroup('g1', [{ l_role: 0 }], done);
-  await wait(1);
+  await seconds(1);
   expect(company.asked()).toEqual([]);
   expect(calls).toMatchObject([[{ resultCode: 'ERROR_INVALID_OPERATION' }]]);
 });
@@ -76,7 +76,7 @@ test('answers without groups give none', async () => {
   soap().getGroup('g1', done);
   soap().getMyGroups(done);
   soap().getGroupMode('g1', done);
-  await wait(1);
+  await seconds(1);
   expect(calls).toStrictEqual([[{ identifier: '' }], [[]], ['']]);
 });
 
@@ -89,7 +89,7 @@ test('the REST service reads groups of every kind', async () => {
   rest().getGroup('g7', done);
   rest().getGroupMode(done);
   rest().getCapabilities(done);
-  await wait(1);
+  await seconds(1);
   const query = /^\{"loginName":"al"\}&_=\d+$/;
   expect(company.server.requests.map(({ method, path }) => `${method} ${path.slice(13)}`)).toEqual([
     'GET /supervision/g2',
@@ -144,7 +144,7 @@ test('the REST service changes roles, and calls back on failures only', async ()
   for (const [role] of roles) rest().changeRoleForGroup('g1', [{ participant, role }], done);
   rest().refreshGroups(done);
   rest().changeRoleForGroup('g1', [], done);
-  await wait(1);
+  await seconds(1);
   const memberId = { loginName: 'al', companyEmail: 'al@example.com' };
   const asked = company.server.requests.map(({ path, body }) => [path.slice(25), body && JSON.parse(body)]);
   expect(asked).toStrictEqual([
@@ -154,6 +154,6 @@ test('the REST service changes roles, and calls back on failures only', async ()
   expect(calls).toEqual([]);
   expect(company.host.log.join()).toMatch(/!!! CATCH ERROR in ZUKRestGroups::changeRoleForGroup : /);
   rest().changeRoleForGroup('g7', [{ participant }], done);
-  await wait(1);
+  await seconds(1);
   expect(calls).toMatchObject([[{ resultCode: 'ERROR_UNKNOWN_GROUP' }]]);
 });

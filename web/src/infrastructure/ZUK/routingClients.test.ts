@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveRouting } from '../../../../dev/server/services/routing';
-import { type Services, startServices, wait } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
 import type { Route } from '../records/routing';
 
 let company: Services;
@@ -69,7 +69,7 @@ test('each SOAP request has its own texts in the order of the service', async ()
     [() => soap().getCapabilities(done), 'getCapabilities '],
   ];
   for (const [ask] of requests) ask();
-  await wait(1);
+  await seconds(1);
   const asked = company.asked().map((body) => {
     const [, action, content] =
       /^<(\w+)Request><fwSessionId>SID<\/fwSessionId><loginName>al<\/loginName>(.*)<\/\1Request>$/.exec(body) ?? [];
@@ -116,7 +116,7 @@ test('each REST request has the address and the body of its operation', async ()
     [() => rest().getSipNomadicNumber(done), 'POST /sipNomadicNumber'],
   ];
   for (const [ask] of requests) ask();
-  await wait(1);
+  await seconds(1);
   expect(restAsked()).toEqual(requests.flatMap(([, ...sent]) => sent));
   // One without a callback, three that can't be asked, and one with nothing to ask.
   expect(calls).toHaveLength(requests.length - 5 + 1);
@@ -136,7 +136,7 @@ test('both services give the same records, XML with every member', async () => {
   soap().deleteAllProfiles(done);
   soap().getPersonalComputerMode(done);
   soap().getSipNomadicNumber(done);
-  await wait(1);
+  await seconds(1);
   const person = { login: 'bo', name: "O'Ek", firstName: 'Bo' };
   const presentationRoute = [{ destination: [DESTINATION] }];
   const forwardRoute = [
@@ -169,7 +169,7 @@ test('both services give the same records, XML with every member', async () => {
   rest().deleteAllProfiles(done);
   rest().getPersonalComputerMode(done);
   rest().getSipNomadicNumber(done);
-  await wait(1);
+  await seconds(1);
   const routes = {
     presentationRoute,
     forwardRoute: [{ forwardType: 'IMMEDIATE', destination: [{ type: 'USER', information: person }] }],
@@ -205,11 +205,11 @@ test('failures come where each operation has its error', async () => {
   };
   soap().getProfile('7', done);
   soap().deleteProfiles(['7'], done);
-  await wait(1);
+  await seconds(1);
   expect(calls.splice(0)).toEqual([[undefined, refused], [refused]]);
   rest().getProfile('7', done);
   rest().deleteProfiles(['7', '8'], done);
-  await wait(1);
+  await seconds(1);
   const unknown = (id: string) => ({ resultCode: 'ERROR_UNKNOWN_PROFILE', comment: `There is no profile ${id}` });
   expect(calls.splice(0)).toEqual([[undefined, unknown('7')], [unknown('7')], [unknown('8')]]);
   company.server.reachable = false;
@@ -217,7 +217,7 @@ test('failures come where each operation has its error', async () => {
   const unsent = expect.objectContaining({ resultCode: 'UNSENT' });
   soap().getProfiles(done);
   soap().getCapabilities(done);
-  await wait(10);
+  await seconds(10);
   expect(calls.splice(0)).toEqual([
     [[], unsent],
     [...nothing, unsent],
@@ -227,7 +227,7 @@ test('failures come where each operation has its error', async () => {
   rest().setRoutes(undefined, undefined, undefined, 'r', () => {
     throw new Error('a caller fails');
   });
-  await wait(10);
+  await seconds(10);
   expect(calls).toEqual([
     [undefined, unsent],
     [...nothing, unsent],

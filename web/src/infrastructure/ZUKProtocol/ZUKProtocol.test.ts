@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer } from '../../../../dev/server';
 import { GATE, PRIVATE, PUBLIC, WebServices } from '../../../../dev/server/webServices';
-import { wait } from '../../../../dev/servicesTesting';
-import { startLog } from '../../../../dev/testing';
+import { seconds, startLog } from '../../../../dev/testing';
 import { SOAPProxy } from '../ZUK/SOAPProxy';
 import { ZUKApiFwk } from '../ZUK/ZUKApiFwk';
 import { CZUKProtocol } from '.';
@@ -25,9 +24,9 @@ beforeEach(async () => {
 async function signIn(publicInfo?: typeof GATE) {
   if (!zuk.getCore()) zuk.createZukCore();
   zuk.startLocators(PRIVATE, publicInfo);
-  await wait(10);
+  await seconds(10);
   zuk.start(PRIVATE, 'al', 'pw');
-  await wait(1);
+  await seconds(1);
 }
 
 /** The errors that the log has got since the last look, without date, level and category. */
@@ -92,21 +91,21 @@ test('an operation on a lost session logs in first, and is refused when that fai
   ask();
   const step = vi.fn();
   zuk.callZukMethod('me', step);
-  await wait(1);
+  await seconds(1);
   expect([told, zuk.getSessionID()]).toEqual([[[undefined, 'ALL']], services.sessions[1]]);
   expect(step.mock.calls).toEqual([[{}]]);
   zuk.resetSessionId();
   server.reachable = false;
   errors();
   ask();
-  await wait(10);
+  await seconds(10);
   expect(errors()).toEqual([
     "!!! ZUK isn't connected and is called by getFilteringLevel",
     'ERROR in CZUKProtocol::getFilteringLevel_callback : ZUK Not Connected!',
   ]);
   // The gate has started a keep-alive, which goes on until the server is back.
   server.reachable = true;
-  await wait(30);
+  await seconds(30);
   expect([told.length, zuk.getSessionID()]).toEqual([1, services.sessions[2]]);
 });
 
@@ -116,16 +115,16 @@ test('while no server can be reached nothing is tried until a new start', async 
   zuk.listenLoginError(undefined, ({ code }) => codes.push(code));
   server.reachable = false;
   zuk.startLocators(PRIVATE);
-  await wait(20);
+  await seconds(20);
   expect(codes).toEqual(['SERVER_FAILURE_UNREACHABLE']);
   zuk.resetSessionId();
   const done = vi.fn();
   zuk.doKeepAliveZUK(done);
-  await wait(20);
+  await seconds(20);
   expect(done).not.toHaveBeenCalled();
   zuk.startLocators(PRIVATE, undefined, true);
   zuk.doKeepAliveZUK(done);
-  await wait(20);
+  await seconds(20);
   expect(done).toHaveBeenCalledOnce();
 });
 
@@ -148,13 +147,13 @@ test('listeners hear for their owner until they stop, and of logins with the cre
     '!!! CATCH ERROR in CZUKProtocol::listenLocatorsLoadedSuccess zukProtocolCallbackSuccess : : mine',
   ]);
   zuk.startKerberos(PRIVATE, services.openSession('al'));
-  await wait(1);
+  await seconds(1);
   expect(heard.splice(0)).toEqual([[owner, undefined, undefined, undefined]]);
   zuk.stopListenLoginSuccess(handle);
   zuk.startLogin();
-  await wait(1);
+  await seconds(1);
   zuk.stop();
-  await wait(1);
+  await seconds(1);
   expect(heard).toEqual([[owner, { cb: undefined }]]);
 });
 
