@@ -1,6 +1,13 @@
 import { basicAuthorization } from '../../web/src/infrastructure/authorization';
 import { find, first, list, text, textOf } from '../../web/src/infrastructure/xmlReader';
-import { el, fill, given, type SOAPObject, serialize, type XmlContent } from '../../web/src/infrastructure/xmlWriter';
+import {
+  addContent,
+  el,
+  given,
+  type SOAPObject,
+  serialize,
+  type XmlContent,
+} from '../../web/src/infrastructure/xmlWriter';
 import { ranksAbove } from '../../web/src/infrastructure/ZUK/versions';
 import type { XmlElement } from '../../web/src/platform';
 import { parseXml } from '../../web/src/platform/node';
@@ -205,7 +212,7 @@ export class WebServices {
     const answer = this.#act(service, action, { body, request, login: '' });
     const refused = answer instanceof Refusal;
     const response = el(`${action}Response`, [el('resultCode', refused ? answer.code : 'SUCCESS')]);
-    fill(response, refused ? answer.toXml() : answer);
+    addContent(response, refused ? answer.toXml() : answer);
     reply.send(200, serialize(el('Envelope', [el('Body', [response])])), { 'Content-Type': 'text/xml;charset=utf-8' });
   }
 

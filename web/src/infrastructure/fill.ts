@@ -12,22 +12,25 @@ const RULES = {
   held: (value: unknown, own: unknown) => value !== undefined && !!own,
 };
 
-export type FillRule = keyof typeof RULES;
+/** The fields that follow each rule. */
+export type FillRules<T> = { readonly [rule in keyof typeof RULES]?: readonly (keyof T)[] };
 
 /**
- * Fills a record from another one, by a table of its fields with their rule: `{ firstName: 'filled', login: 'missing' }`.
+ * Fills a record from another one: `fill(user, account, { filled: ['firstName', 'lastName'], missing: ['login'] })`.
  * Gives the names of the fields that changed.
  */
 export function fill<T extends object>(
   record: T,
   from: { readonly [K in keyof T]?: unknown },
-  rules: { readonly [K in keyof T]?: FillRule },
+  rules: FillRules<NoInfer<T>>,
 ): (keyof T)[] {
-  const fields = Object.entries(rules) as [keyof T, FillRule][];
-  return fields
-    .filter(([name, rule]) => from[name] !== record[name] && RULES[rule](from[name], record[name]))
-    .map(([name]) => {
-      record[name] = from[name] as T[keyof T];
-      return name;
-    });
+  const groups = Object.entries(rules) as [keyof typeof RULES, readonly (keyof T)[]][];
+  return groups.flatMap(([rule, names]) =>
+    names.filter((name) => {
+      const value = from[name];
+      const isTaken = value !== record[name] && RULES[rule](value, record[name]);
+      if (isTaken) record[name] = value as T[keyof T];
+      return isTaken;
+    }),
+  );
 }

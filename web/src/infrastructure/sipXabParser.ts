@@ -1,9 +1,9 @@
-import { platform, type XmlDocument, type XmlNode } from '../platform';
+import type { XmlNode } from '../platform';
 import { deepCopy } from './data';
 import { CEventDispatcher, event } from './events';
 import { logger } from './logging';
 import { operation } from './operation';
-import { asWritten, record, textOf, type XmlReader, type XmlScope } from './xmlReader';
+import { asWritten, documentOf, record, textOf, type XmlReader, type XmlScope } from './xmlReader';
 
 const { attribute, first, list, text, within } = asWritten;
 
@@ -143,7 +143,7 @@ export class CSipXABParser extends CEventDispatcher<typeof EVENTS> {
   @operation({ text: 'sipXabParser::parseSIPXML() : Exception thrown, message : ' })
   parseSIPXML(xmlText: string): this | undefined {
     logger.debug(this.logCategory, 'Parsing of a call event ..');
-    const document = readDocument(xmlText);
+    const document = xmlText ? documentOf(xmlText) : undefined;
     const kinds = Object.keys(KINDS) as Kind[];
     // Of several the last one counts.
     const kind = kinds.filter((name) => text(name)(document)).at(-1);
@@ -161,16 +161,8 @@ export class CSipXABParser extends CEventDispatcher<typeof EVENTS> {
   @operation({ text: 'sipXabParser::parseXMLInfosService() : Exception thrown, message : ' })
   parseXMLInfosService(xmlText: string): void {
     logger.debug(this.logCategory, 'Parsing of an information service ..');
-    const notice = readInfosService(readDocument(xmlText));
+    const notice = readInfosService(xmlText ? documentOf(xmlText) : undefined);
     logger.info(this.logCategory, `Parsing result for information service is : ${JSON.stringify(notice)}`);
     this.dispatch('onSipXabParser_onInfosService', [notice]);
   }
-}
-
-/** An empty text has no elements; one that can't be read fails. */
-function readDocument(xmlText: string): XmlDocument | undefined {
-  if (!xmlText) return undefined;
-  const { document, error } = platform().parseXml(xmlText);
-  if (error !== undefined) throw new Error(error);
-  return document;
 }

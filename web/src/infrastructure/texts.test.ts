@@ -30,6 +30,6 @@ test.each([
   ['held', { a: 'old', b: '', c: '' }, ['b']],
 ] as const)('a field with the rule "%s" is filled when it should be', (rule, filled, changed) => {
   const record: Record<string, unknown> = { a: 'old', b: 'old', c: '' };
-  expect(fill(record, { b: '', c: 'new' }, { a: rule, b: rule, c: rule })).toEqual(changed);
+  expect(fill(record, { b: '', c: 'new' }, { [rule]: ['a', 'b', 'c'] })).toEqual(changed);
   expect(record).toEqual(filled);
 });

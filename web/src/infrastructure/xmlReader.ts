@@ -1,4 +1,4 @@
-import type { XmlElement, XmlNode } from '../platform';
+import { platform, type XmlDocument, type XmlElement, type XmlNode } from '../platform';
 import { type Members, type Reader, recordOf } from './reader';
 
 /** What a reader looks inside of: a document, an element, or several. Inside nothing it finds nothing. */
@@ -8,6 +8,13 @@ export type XmlReader<T> = Reader<XmlScope, T>;
 const ELEMENT = 1;
 const TEXT = 3;
 const CDATA = 4;
+
+/** The document that a text is. Throws what is wrong with a text that is none. */
+export function documentOf(text: string): XmlDocument {
+  const { document, error } = platform().parseXml(text);
+  if (error !== undefined) throw new Error(error);
+  return document;
+}
 
 /** The texts joined, in order. */
 export function textOf(scope: XmlScope): string {

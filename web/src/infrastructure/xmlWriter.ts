@@ -47,7 +47,7 @@ export function serialize({ name, ns, attributes, children, value }: SOAPObject)
 
 /** The one place where texts are escaped on their way into a request. */
 export function el(name: string, content?: XmlContent): SOAPObject {
-  return fill(new SOAPObject(name), content);
+  return addContent(new SOAPObject(name), content);
 }
 
 /** The element, unless its value is absent, "" or 0. */
@@ -56,7 +56,7 @@ export function given(name: string, value: XmlValue): SOAPObject | undefined {
 }
 
 /** Adds the content to an element that has been begun elsewhere. */
-export function fill(element: SOAPObject, content: XmlContent): SOAPObject {
+export function addContent(element: SOAPObject, content: XmlContent): SOAPObject {
   if (typeof content === 'string') element.val(encodeXml(content));
   else if (typeof content !== 'object' || content === null) element.val(content);
   else if (Array.isArray(content)) for (const child of content) child && element.append_child(child);

@@ -149,14 +149,7 @@ export class CNativeUser {
     fill(
       this,
       { firstName, lastName, displayName, photo, companyName, jobTitle },
-      {
-        firstName: 'filled',
-        lastName: 'filled',
-        displayName: 'filled',
-        photo: 'filled',
-        companyName: 'filled',
-        jobTitle: 'filled',
-      },
+      { filled: ['firstName', 'lastName', 'displayName', 'photo', 'companyName', 'jobTitle'] },
     );
   }
 

@@ -4,7 +4,7 @@ import type { CDebug } from '../debug';
 import { messageOf } from '../operation';
 import type { ServiceError } from '../outcome';
 import { elapsedSince } from '../timers';
-import { text, type XmlScope } from '../xmlReader';
+import { documentOf, text, type XmlScope } from '../xmlReader';
 import { el, encodeXml, SOAPObject, serialize } from '../xmlWriter';
 import { CWebRequestQueue, exchange, type WebFailure, type WebRequest } from './requestQueue';
 import { XAB } from './XAB';
@@ -268,10 +268,7 @@ function secondsSince(time: Date | string): number {
 }
 
 function readXml({ text: body }: HttpAnswer): XmlDocument | undefined {
-  if (!body.trim()) return undefined;
-  const { document, error } = platform().parseXml(body);
-  if (error !== undefined) throw new Error(error);
-  return document;
+  return body.trim() ? documentOf(body) : undefined;
 }
 
 function errorDocument({ status, statusText }: WebFailure): SoapDocument {

@@ -104,7 +104,7 @@ export function newAccount(): Account {
 }
 
 /** Whether the phone is on a PYX call server. */
-export function isPyxAccount({ userType }: Account): boolean {
+export function isPyxAccount({ userType }: { userType?: string }): boolean {
   return userType === 'PYX' || userType === 'PYX_FLEXOFFICE';
 }
 

@@ -1,7 +1,7 @@
 import type { HttpAnswer } from '../../platform';
 import { logger } from '../logging';
 import { type Outcome, outcomeOf } from '../outcome';
-import { fill, type XmlContent } from '../xmlWriter';
+import { addContent, type XmlContent } from '../xmlWriter';
 import { namespaceUri } from './namespace';
 import {
   SOAPProxy,
@@ -105,7 +105,7 @@ export abstract class SoapClient {
     const { loginName = this.#service.loginName, soapAction = action, prefixes = {} } = options;
     const { ending = 'Request' } = this.#service;
     const body = this.core?.getABodyRequest(this.namespace, action + ending, loginName);
-    const request = body && new SOAPRequest(soapAction, fill(body, content));
+    const request = body && new SOAPRequest(soapAction, addContent(body, content));
     for (const [prefix, path] of Object.entries(prefixes)) request?.add_namespace(prefix, namespaceUri(path));
     return request;
   }

@@ -1,8 +1,8 @@
-import { type FillRule, fill } from '../fill';
+import { fill } from '../fill';
 import { logger } from '../logging';
 import { continued, operation } from '../operation';
 import type { SignedInUser } from '../signedInUser';
-import type { CStorage, OnStorageError, Rows, StoredRow } from '../storage';
+import { type CStorage, loggedFailure, type Rows, type StoredRow } from '../storage';
 import { CGroup, CUser, DEFAULT_GROUP } from './user';
 import { UserRecords } from './userRecords';
 
@@ -40,6 +40,7 @@ const FIELDS = {
 } as const satisfies Partial<Record<keyof CUser, keyof FavouriteRecord>>;
 
 const entries = Object.entries(FIELDS) as [keyof typeof FIELDS, (typeof FIELDS)[keyof typeof FIELDS]][];
+const DETAILS = entries.map(([field]) => field);
 
 /** The contacts' details that the server doesn't send, in a table of the signed-in user. */
 export class FavouritesTable extends UserRecords {
@@ -72,7 +73,7 @@ export class FavouritesTable extends UserRecords {
     );
     this.#use((store, table) => {
       const row = { id: userid.toLowerCase(), search1: phoneNumber, search2: userid, data: record };
-      store.add(table, [row], this.#failed('error', `Sql Add on ${table}failed: `));
+      store.add(table, [row], loggedFailure(this, 'error', `Sql Add on ${table}failed: `));
     });
   }
 
@@ -90,7 +91,7 @@ export class FavouritesTable extends UserRecords {
     logger.info(this.logCategory, `Purge local storage table ${this.#table} of favourites info in progress ...`);
     this.#use((store, table) => {
       const text = `Failed to purge favourites in local storage table ${table} : `;
-      store.remove(table, undefined, this.#failed('warn', text));
+      store.remove(table, undefined, loggedFailure(this, 'warn', text));
     });
   }
 
@@ -107,7 +108,7 @@ export class FavouritesTable extends UserRecords {
         const text =
           'updateUserWithFavouritesLocalStorage: No informations in the favourite local storage for the userid: ';
         logger.info(this.logCategory, text + userid.toLowerCase());
-      } else if (user && fill(user, detailsOf(record), allBy('filled')).length) this.#announce(user);
+      } else if (user && fill(user, detailsOf(record), { filled: DETAILS }).length) this.#announce(user);
     });
   }
 
@@ -180,7 +181,7 @@ export class FavouritesTable extends UserRecords {
 
   #merge(user: CUser, record: FavouriteRecord): void {
     const { userid, type } = record;
-    fill(user, detailsOf(record), allBy('missing'));
+    fill(user, detailsOf(record), { missing: DETAILS });
     const details = Object.fromEntries(entries.map(([field, name]) => [name, user[field] || record[name]]));
     const merged: FavouriteRecord = { userid: userid.toLowerCase(), type, ...details };
     if (!user.officePhone && !user.userid?.includes('@')) user.officePhone = user.userid ?? '';
@@ -193,7 +194,7 @@ export class FavouritesTable extends UserRecords {
     const known = this.getUser(userid);
     if (known) return known;
     const user = new CUser(userid, nickname, type);
-    fill(user, detailsOf(record), allBy('given'));
+    fill(user, detailsOf(record), { given: DETAILS });
     if (!user.officePhone && !userid.includes('@')) user.officePhone = userid;
     this.completeOfficePhone(user);
     user.updateDisplayName();
@@ -211,25 +212,28 @@ export class FavouritesTable extends UserRecords {
     if (!this.#table) step(undefined);
     this.#use((store, table) => {
       const takeRow = (row: StoredRow | undefined) => step(row?.data as FavouriteRecord | undefined);
-      store.getItem(table, userid.toLowerCase(), takeRow, this.#failed('debug', `Sql Read on ${table} failed: `));
+      store.getItem(
+        table,
+        userid.toLowerCase(),
+        takeRow,
+        loggedFailure(this, 'debug', `Sql Read on ${table} failed: `),
+      );
     });
   }
 
   #readAll(level: 'warn' | 'error', text: string, take: (rows: Rows) => void): void {
     const step = this.later(take);
-    this.#use((store, table) => store.getAll(table, step, this.#failed(level, `${text}${table} : `)));
+    this.#use((store, table) => store.getAll(table, step, loggedFailure(this, level, `${text}${table} : `)));
   }
 
   #remove(ids: readonly string[]): void {
-    this.#use((store, table) => store.remove(table, ids, this.#failed('error', `Sql Remove on ${table}failed: `)));
+    this.#use((store, table) =>
+      store.remove(table, ids, loggedFailure(this, 'error', `Sql Remove on ${table}failed: `)),
+    );
   }
 
   #use(step: (store: CStorage, table: string) => void): void {
     if (this.#store && this.#table) step(this.#store, this.#table);
-  }
-
-  #failed(level: 'debug' | 'warn' | 'error', text: string): OnStorageError {
-    return (failure, error) => logger[level](this.logCategory, text + JSON.stringify(error ?? failure));
   }
 
   /** The store may answer when another user has signed in. */
@@ -241,8 +245,4 @@ export class FavouritesTable extends UserRecords {
 
 function detailsOf(record: FavouriteRecord): Partial<CUser> {
   return Object.fromEntries(entries.map(([field, name]) => [field, record[name]]));
-}
-
-function allBy(rule: FillRule): Partial<Record<keyof CUser, FillRule>> {
-  return Object.fromEntries(entries.map(([field]) => [field, rule]));
 }

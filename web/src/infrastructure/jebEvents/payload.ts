@@ -1,6 +1,7 @@
-import { platform, type XmlDocument } from '../../platform';
+import type { XmlDocument } from '../../platform';
 import { logger } from '../logging';
 import { messageOf } from '../operation';
+import { documentOf } from '../xmlReader';
 import type { WebServices } from './family';
 
 type Payload = { readonly xml: XmlDocument } | { readonly json: unknown };
@@ -44,7 +45,7 @@ export function parsePayload(text: string, services: WebServices | undefined): P
   try {
     const form = formOf(text, services);
     if (form === 'json') return { json: JSON.parse(text) };
-    return form && { xml: parseXml(text) };
+    return form && { xml: documentOf(text) };
   } catch (error) {
     logger.warn(category, `JebEvent parse error: ${messageOf(error)}`);
   }
@@ -52,7 +53,7 @@ export function parsePayload(text: string, services: WebServices | undefined): P
   if (repaired === text) return undefined;
   logger.info(category, 'JebEvent xml corrected to avoid parsing error of character Ampersand');
   try {
-    return { xml: parseXml(repaired) };
+    return { xml: documentOf(repaired) };
   } catch (error) {
     logger.error(category, `!!! CATCH Error : JebEvent parse error BIS (STOP PARSING): ${messageOf(error)}`);
     return undefined;
@@ -72,12 +73,6 @@ function formOf(text: string, services: WebServices | undefined): Form | undefin
     );
   }
   return undefined;
-}
-
-function parseXml(text: string): XmlDocument {
-  const { document, error } = platform().parseXml(text);
-  if (error !== undefined) throw new Error(error);
-  return document;
 }
 
 /** Escapes every "&" but those that a ";" follows as the fourth character, as in "&amp;". */

@@ -130,24 +130,21 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
       this,
       { ...account, devices, type },
       {
-        firstName: 'always',
-        lastName: 'always',
-        mainDevice: 'always',
-        collaborationId: 'always',
-        devices: 'always',
-        voiceMail: 'always',
-        voiceMailType: 'always',
-        type: 'always',
-        clirMode: 'given',
+        always: [
+          'firstName',
+          'lastName',
+          'mainDevice',
+          'collaborationId',
+          'devices',
+          'voiceMail',
+          'voiceMailType',
+          'type',
+        ],
+        given: ['clirMode'],
       },
     );
     fill(this.userInfo, account, {
-      loginName: 'held',
-      firstName: 'held',
-      lastName: 'held',
-      displayName: 'held',
-      email: 'held',
-      collaborationId: 'held',
+      held: ['loginName', 'firstName', 'lastName', 'displayName', 'email', 'collaborationId'],
     });
   }
 

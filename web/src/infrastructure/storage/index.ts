@@ -108,6 +108,15 @@ function openDatabase(): SqlDatabase | undefined {
   }
 }
 
+/** Logs why an operation of the store failed, in its user's words. */
+export function loggedFailure(
+  { logCategory }: { readonly logCategory: string },
+  level: 'debug' | 'warn' | 'error',
+  text: string,
+): OnStorageError {
+  return (failure, error) => logger[level](logCategory, text + JSON.stringify(error ?? failure));
+}
+
 function logFailure(failure: unknown, error?: { message: string }): void {
   const message = error?.message ?? (failure as { message?: string } | undefined)?.message ?? '';
   const line = `transaction failed. ${message}`;

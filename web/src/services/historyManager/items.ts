@@ -180,11 +180,5 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
 
 /** What a record adds to somebody who is still looked for. */
 const PENDING_RULES = {
-  phoneNumber: 'missing',
-  canonicalNumber: 'missing',
-  login: 'missing',
-  firstName: 'missing',
-  lastName: 'missing',
-  nickname: 'missing',
-  imgSrc: 'missing',
+  missing: ['phoneNumber', 'canonicalNumber', 'login', 'firstName', 'lastName', 'nickname', 'imgSrc'],
 } as const;

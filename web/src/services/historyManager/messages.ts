@@ -2,7 +2,7 @@ import { CConversation } from '../../infrastructure/conversation';
 import type { CIM } from '../../infrastructure/im';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
-import type { OnStorageError } from '../../infrastructure/storage';
+import { loggedFailure, type OnStorageError } from '../../infrastructure/storage';
 import { ManagerPart } from '../managerParts';
 import type { CHistoryManager, HistoryMessage } from '.';
 import type { MessagesSource } from './item';
@@ -47,10 +47,7 @@ export class HistoryMessages extends ManagerPart<CHistoryManager> {
   }
 
   #failed(level: 'warn' | 'error', what: string): OnStorageError {
-    return (failure, error) => {
-      const text = `The messages of the history can't be ${what} : ${JSON.stringify(error ?? failure)}`;
-      logger[level](this.logCategory, text);
-    };
+    return loggedFailure(this, level, `The messages of the history can't be ${what} : `);
   }
 
   // Reading them

@@ -60,7 +60,7 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
     const { localParticipant, library } = this.manager;
     localParticipant.participant ??= new CParticipant(account.collaborationId);
     localParticipant.participant.isFavourite = true;
-    fill(localParticipant.participant, account, { firstName: 'filled', lastName: 'filled' });
+    fill(localParticipant.participant, account, { filled: ['firstName', 'lastName'] });
     const devices = library.zukProtocol.getUserDevices();
     keepStates(devices, localParticipant.devices);
     const { lang: language, colleaguePhone: colleague_number } = account;
@@ -68,14 +68,8 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
       localParticipant,
       { ...account, devices, language, colleague_number },
       {
-        devices: 'given',
-        mainDevice: 'filled',
-        voiceMail: 'filled',
-        voiceMailType: 'filled',
-        userType: 'filled',
-        language: 'filled',
-        clirMode: 'filled',
-        colleague_number: 'filled',
+        given: ['devices'],
+        filled: ['mainDevice', 'voiceMail', 'voiceMailType', 'userType', 'language', 'clirMode', 'colleague_number'],
       },
     );
   }
@@ -120,17 +114,19 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
       imgSrc: userInfo.avatar,
     };
     fill(participant, told, {
-      firstName: 'filled',
-      lastName: 'filled',
-      userid: 'filled',
-      email: 'filled',
-      phoneNumber: 'filled',
-      canonicalNumber: 'filled',
-      dialableNumber: 'filled',
-      login: 'filled',
-      collaborationId: 'filled',
-      nickname: 'filled',
-      imgSrc: 'filled',
+      filled: [
+        'firstName',
+        'lastName',
+        'userid',
+        'email',
+        'phoneNumber',
+        'canonicalNumber',
+        'dialableNumber',
+        'login',
+        'collaborationId',
+        'nickname',
+        'imgSrc',
+      ],
     });
     manager.updateIMCapabilities(participant);
     participant.initPresence(userInfo.presence);
@@ -146,14 +142,7 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
     fill(
       localParticipant,
       { phones, mainDevice, voiceMail, voiceMailType, userType, timezone },
-      {
-        phones: 'filled',
-        mainDevice: 'filled',
-        voiceMail: 'filled',
-        voiceMailType: 'filled',
-        userType: 'filled',
-        timezone: 'filled',
-      },
+      { filled: ['phones', 'mainDevice', 'voiceMail', 'voiceMailType', 'userType', 'timezone'] },
     );
     if (localParticipant.isPyxUser()) localParticipant.dialFrom ||= localParticipant.mainDevice;
   }

@@ -8,7 +8,7 @@ import { askDialable, isSameNumber } from '../numbers';
 import type { CParticipantManager } from '.';
 import { keyOf } from './addressBook';
 import type { Match, SharedMatch } from './events';
-import type { CParticipant, ParticipantInfo } from './participant';
+import { type CParticipant, haveKeysChanged, type ParticipantInfo } from './participant';
 
 /** A number of somebody's contact, beside the one under which he is kept. */
 interface FurtherNumber {
@@ -147,10 +147,9 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     if (userid && userid !== other.userid) other.oldUserid = userid;
     // The number that has just been forgotten may be his, too.
     manager.storeLocalInformation(other);
-    const { oldPhoneNumber, oldUserid } = other;
-    const isChanged =
-      (oldPhoneNumber && oldPhoneNumber !== other.phoneNumber) || (oldUserid && oldUserid !== other.userid);
-    if (isChanged) manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: other, requestId }]);
+    if (haveKeysChanged(other)) {
+      manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: other, requestId }]);
+    }
   }
 
   /** Takes a contact back, from every place that he has. */

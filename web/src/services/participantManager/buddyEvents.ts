@@ -9,7 +9,7 @@ import { ManagerPart } from '../managerParts';
 import { askCanonical, askDialable } from '../numbers';
 import type { CParticipantManager } from '.';
 import { participantOf } from './favourites';
-import type { CParticipant, ParticipantInfo } from './participant';
+import { type CParticipant, haveKeysChanged, type ParticipantInfo } from './participant';
 import { answerPresence, type FavouriteRequest } from './requests';
 import { haveSameEnd } from './storedParticipants';
 
@@ -291,8 +291,4 @@ function noNumber(form: string, which: string): string {
 function isAbout({ userid }: CUser): (request: FavouriteRequest) => boolean {
   const key = userid?.toLowerCase() ?? '';
   return ({ addInfos: { participant } }) => participant.userid === key || participant.phoneNumber === key;
-}
-
-function haveKeysChanged({ phoneNumber, oldPhoneNumber, userid, oldUserid }: ParticipantInfo): boolean {
-  return (!!oldPhoneNumber && oldPhoneNumber !== phoneNumber) || (!!oldUserid && oldUserid !== userid);
 }

@@ -85,8 +85,7 @@ export class CallParty extends ManagerPart<CParticipantManager> {
 
   #takeMissing(participant: CParticipant, entry: CallEntry, names: readonly Completed[]): CParticipant {
     const { phoneNumbers: [phoneNumber] = [] } = entry;
-    const rules = Object.fromEntries(names.map((name) => [name, 'missing' as const]));
-    if (!fill(participant, { ...entry, phoneNumber }, rules).length) return participant;
+    if (!fill(participant, { ...entry, phoneNumber }, { missing: names }).length) return participant;
     const { manager } = this;
     manager.updateIMCapabilities(participant);
     const kept = manager.storeLocalInformation(participant);

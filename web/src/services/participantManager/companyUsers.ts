@@ -76,12 +76,7 @@ export class CompanyUsers extends ManagerPart<CParticipantManager> {
   completingParticipantFromWall(colleague: CParticipant, participantInfo: ParticipantInfo): CParticipant {
     if (colleague.isLoggedUser()) return colleague;
     const changed = fill(colleague, participantInfo, {
-      imgSrc: 'missing',
-      lastName: 'missing',
-      firstName: 'missing',
-      companyName: 'missing',
-      jobTitle: 'missing',
-      companyMobile: 'missing',
+      missing: ['imgSrc', 'lastName', 'firstName', 'companyName', 'jobTitle', 'companyMobile'],
     });
     if (changed.includes('companyMobile')) this.manager.findableByMobile(colleague);
     return colleague;
@@ -98,7 +93,7 @@ export class CompanyUsers extends ManagerPart<CParticipantManager> {
       const changed = fill(
         participant,
         { ...profile, imgSrc: profile.photoUrl },
-        { imgSrc: 'filled', lastName: 'filled', firstName: 'filled', companyMobile: 'given' },
+        { filled: ['imgSrc', 'lastName', 'firstName'], given: ['companyMobile'] },
       );
       if (!changed.length) return;
       if (participant.isFavourite) manager.storeFavourite(participant);

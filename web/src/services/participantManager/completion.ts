@@ -121,15 +121,17 @@ class Search {
     if (!pending) return;
     const participant = this.#participant;
     fill(participant, pending, {
-      nickname: rule,
-      imgSrc: rule,
-      firstName: rule,
-      lastName: rule,
-      canonicalNumber: rule,
-      dialableNumber: rule,
-      companyMobile: rule,
-      email: rule,
-      login: rule,
+      [rule]: [
+        'nickname',
+        'imgSrc',
+        'firstName',
+        'lastName',
+        'canonicalNumber',
+        'dialableNumber',
+        'companyMobile',
+        'email',
+        'login',
+      ],
     });
     if (rule === 'missing' && participant.type === 'UNKNOWN' && pending.type !== 'PENDING') {
       participant.type = pending.type;

@@ -45,7 +45,7 @@ export class ContactDetails extends ManagerPart<CParticipantManager> {
     fill(
       json,
       { imgSrc, lastName, firstName, nickname, companyName, jobTitle },
-      { imgSrc: rule, lastName: rule, firstName: rule, nickname: rule, companyName: rule, jobTitle: rule },
+      { [rule]: ['imgSrc', 'lastName', 'firstName', 'nickname', 'companyName', 'jobTitle'] },
     );
   }
 

@@ -1,4 +1,4 @@
-import { type FillRule, fill } from '../../infrastructure/fill';
+import { type FillRules, fill } from '../../infrastructure/fill';
 import { isSameId } from '../../infrastructure/ids';
 import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
 import type { CParticipant, ParticipantInfo } from './participant';
@@ -84,41 +84,31 @@ function isWorthAsking(
   }
 }
 
-type Rules = { readonly [K in keyof CParticipant]?: FillRule };
-
-const IDENTITY: Rules = {
-  id: 'always',
-  phoneNumber: 'always',
-  canonicalNumber: 'always',
-  dialableNumber: 'always',
-  userid: 'always',
-  login: 'always',
-  email: 'always',
-  collaborationId: 'always',
-  companyMobile: 'always',
-  type: 'always',
-};
+const IDENTITY = [
+  'id',
+  'phoneNumber',
+  'canonicalNumber',
+  'dialableNumber',
+  'userid',
+  'login',
+  'email',
+  'collaborationId',
+  'companyMobile',
+  'type',
+] as const;
 
 /** What the directory's word counts for, beside what is known already. */
 const PROFILE_RULES = {
   /** Nothing is known. */
-  new: { ...IDENTITY, firstName: 'always', lastName: 'always', imgSrc: 'filled' },
+  new: { always: [...IDENTITY, 'firstName', 'lastName'], filled: ['imgSrc'] },
   /** The host, or another manager, has described the party. */
-  described: { ...IDENTITY, firstName: 'filled', lastName: 'filled', imgSrc: 'filled' },
+  described: { always: IDENTITY, filled: ['firstName', 'lastName', 'imgSrc'] },
   /** The user has chosen the party himself, as he knows it. */
   favourite: {
-    phoneNumber: 'filled',
-    canonicalNumber: 'filled',
-    dialableNumber: 'filled',
-    login: 'missing',
-    companyMobile: 'missing',
-    firstName: 'missing',
-    lastName: 'missing',
-    imgSrc: 'missing',
-    email: 'missing',
-    collaborationId: 'missing',
+    filled: ['phoneNumber', 'canonicalNumber', 'dialableNumber'],
+    missing: ['login', 'companyMobile', 'firstName', 'lastName', 'imgSrc', 'email', 'collaborationId'],
   },
-} as const satisfies Record<string, Rules>;
+} as const satisfies Record<string, FillRules<CParticipant>>;
 
 /** Tells whether the directory has found somebody. */
 export function isCompanyUser(profile: ContactProfile | undefined): profile is ContactProfile {

@@ -5,7 +5,7 @@ import { ManagerPart } from '../managerParts';
 import type { CParticipantManager } from '.';
 import { CParticipant, type ParticipantInfo } from './participant';
 
-/** Telling who somebody is by his numbers and addresses alone: the tests of `identity.ts`, with what they need to know. */
+/** Telling who somebody is by his numbers and addresses alone: the tests of `../identity.ts`, with what they need to know. */
 export class Identities extends ManagerPart<CParticipantManager> {
   /** The company's own. */
   #domains = new Set<string>();

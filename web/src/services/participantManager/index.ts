@@ -51,7 +51,7 @@ export { CParticipant };
  *   favouriteChanges, presenceQueries ──> companyUsers (asks the directory) ──> the session server, heard by buddyEvents
  *   buddyEvents ──> participantOf (favourites.ts) ──> announcing        account, serverData ──> localParticipant
  *
- * `participant.ts` is the record; `identity.ts`, `keys.ts` and `contactProfiles.ts` are pure. Whoever changes a record stores
+ * `participant.ts` is the record; `contactProfiles.ts` is pure, as is `../identity.ts`. Whoever changes a record stores
  * it with `storeLocalInformation`, goes on with the record that this returns, and tells of it with
  * `sendEventOfUpdatedParticipant`, unless it is a favourite: his contact's event does that. A part that hears the servers
  * subscribes in its constructor, so that it hears before the host does; one that hears managers, in `start`.

@@ -4,7 +4,7 @@ import { logger } from '../../infrastructure/logging';
 import { continued, type Failure, guard, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import type { DialingRule } from '../../infrastructure/records/dialingRule';
-import type { Device } from '../../infrastructure/ZUK/account';
+import { type Device, isPyxAccount } from '../../infrastructure/ZUK/account';
 import { CCOMMONError } from '../errorsHandler';
 import { VIDEO_DEVICE } from '../softphoneDevices';
 import type { CParticipantManager } from '.';
@@ -287,9 +287,8 @@ export class CLocalParticipant {
 
   // What he is
 
-  /** His phone is on a PYX call server. */
   isPyxUser(): boolean {
-    return this.userType === 'PYX' || this.userType === 'PYX_FLEXOFFICE';
+    return isPyxAccount(this);
   }
 
   /** He sits down at whatever desk is free. */

@@ -1,5 +1,5 @@
 import { type KeyedRecord, keyedRecord } from '../../infrastructure/data';
-import { type FillRule, fill } from '../../infrastructure/fill';
+import { type FillRules, fill } from '../../infrastructure/fill';
 import { logger } from '../../infrastructure/logging';
 import type { CPresence } from '../../infrastructure/presence';
 import { isSameParty } from '../identity';
@@ -135,28 +135,26 @@ export interface DirectoryUserJson {
 }
 
 const COPIED = {
-  isFavourite: 'always',
-  phoneNumber: 'always',
-  userid: 'always',
-  email: 'always',
-  login: 'always',
-  firstName: 'always',
-  lastName: 'always',
-  nickname: 'always',
-  imgSrc: 'always',
-  basicPresence: 'always',
-  presence: 'always',
-  userNote: 'always',
-  dialableNumber: 'always',
-  canonicalNumber: 'always',
-  companyMobile: 'always',
-  dialableCompanyMobile: 'always',
-  type: 'filled',
-  jobTitle: 'filled',
-  companyName: 'filled',
-  postalAddress: 'filled',
-  calendarPresence: 'filled',
-} as const satisfies Partial<Record<keyof CParticipant, FillRule>>;
+  always: [
+    'isFavourite',
+    'phoneNumber',
+    'userid',
+    'email',
+    'login',
+    'firstName',
+    'lastName',
+    'nickname',
+    'imgSrc',
+    'basicPresence',
+    'presence',
+    'userNote',
+    'dialableNumber',
+    'canonicalNumber',
+    'companyMobile',
+    'dialableCompanyMobile',
+  ],
+  filled: ['type', 'jobTitle', 'companyName', 'postalAddress', 'calendarPresence'],
+} as const satisfies FillRules<CParticipant>;
 
 /** What the records ask of the one manager that keeps them. */
 interface Keeper {
@@ -296,4 +294,9 @@ export class CParticipant implements Details {
     const own = CParticipant.keeper.localParticipant?.participant;
     return !!own && isSameParty(this, own);
   }
+}
+
+/** Whether a party has another number or address than the host knew him by. */
+export function haveKeysChanged({ phoneNumber, oldPhoneNumber, userid, oldUserid }: ParticipantInfo): boolean {
+  return (!!oldPhoneNumber && oldPhoneNumber !== phoneNumber) || (!!oldUserid && oldUserid !== userid);
 }

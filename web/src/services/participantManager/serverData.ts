@@ -102,18 +102,20 @@ export class ServerData extends ManagerPart<CParticipantManager> {
     this.manager.updateIMCapabilities(participant);
     localParticipant.participant = participant;
     fill(localParticipant, data, {
-      mainDevice: 'filled',
-      voiceMail: 'filled',
-      userType: 'filled',
-      timezone: 'filled',
-      devices: 'filled',
-      dialFrom: 'filled',
-      colleague_number: 'filled',
-      fax_number: 'filled',
-      home_number: 'filled',
-      private_mobile_number: 'filled',
-      private_photo_url: 'filled',
-      public_photo_url: 'filled',
+      filled: [
+        'mainDevice',
+        'voiceMail',
+        'userType',
+        'timezone',
+        'devices',
+        'dialFrom',
+        'colleague_number',
+        'fax_number',
+        'home_number',
+        'private_mobile_number',
+        'private_photo_url',
+        'public_photo_url',
+      ],
     });
     const { avatars } = data;
     if (avatars?.length) localParticipant.avatars.splice(0, Number.POSITIVE_INFINITY, ...avatars);

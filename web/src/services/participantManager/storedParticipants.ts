@@ -2,7 +2,7 @@ import { frontEnd } from '../../infrastructure/frontEnds';
 import { isGuestId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
-import type { CStorage, OnStorageError, Rows } from '../../infrastructure/storage';
+import { type CStorage, loggedFailure, type Rows } from '../../infrastructure/storage';
 import { unhurried } from '../../infrastructure/unhurried';
 import {
   isAnonymousParticipant,
@@ -47,7 +47,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     participant.wasUsed = undefined;
     participant.wasRemovedFromLocalStorage = undefined;
     const row = { id: participant.id, search1: userid, search2: phoneNumber, data: participant };
-    this.#use((store, table) => store.add(table, [row], this.#failed('error', `Sql Add on ${table} failed: `)));
+    this.#use((store, table) => store.add(table, [row], loggedFailure(this, 'error', `Sql Add on ${table} failed: `)));
   }
 
   /** Lets a party be found by number, user id and login. */
@@ -106,7 +106,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   removeLocalInformationFromLocalStorage(ids: readonly string[]): void {
     this.#use((store, table) => {
       logger.debug(this.logCategory, `remove ${ids.join()} from ${table}`);
-      store.remove(table, ids, this.#failed('error', `Sql Remove on ${table} failed: `));
+      store.remove(table, ids, loggedFailure(this, 'error', `Sql Remove on ${table} failed: `));
     });
   }
 
@@ -121,7 +121,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
       for (const { id, data } of Object.values(rows)) restoreOne(id, data as ParticipantInfo | undefined);
       goOn();
     };
-    const failed = this.#failed('warn', 'Failed to load non favourites from local storage: ');
+    const failed = loggedFailure(this, 'warn', 'Failed to load non favourites from local storage: ');
     const isRead = this.#use((store, table) => {
       store.getAll(table, user.whileCurrent(restore), (...failure) => {
         failed(...failure);
@@ -133,7 +133,9 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
 
   @operation()
   purgeLocalInformation(): void {
-    this.#use((store, table) => store.remove(table, undefined, this.#failed('warn', 'Failed to purge Local Info: ')));
+    this.#use((store, table) =>
+      store.remove(table, undefined, loggedFailure(this, 'warn', 'Failed to purge Local Info: ')),
+    );
   }
 
   /** Lets every colleague be found by his company mobile, too, as it is dialled. */
@@ -182,10 +184,6 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     const table = this.manager.getStorageTableNameOfNonFavourites();
     if (table) step(this.manager.library.localStorage, table);
     return !!table;
-  }
-
-  #failed(level: 'warn' | 'error', text: string): OnStorageError {
-    return (failure, error) => logger[level](this.logCategory, text + JSON.stringify(error ?? failure));
   }
 }
 

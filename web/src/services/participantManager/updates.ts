@@ -160,14 +160,7 @@ export class Updates extends ManagerPart<CParticipantManager> {
 }
 
 const SERVICE = { nickname: '', lastName: '', firstName: '', email: '', imgSrc: '', type: 'SERVICE' };
-const SERVICE_RULES = {
-  nickname: 'always',
-  lastName: 'always',
-  firstName: 'always',
-  email: 'always',
-  imgSrc: 'always',
-  type: 'always',
-} as const;
+const SERVICE_RULES = { always: ['nickname', 'lastName', 'firstName', 'email', 'imgSrc', 'type'] } as const;
 
 /** Adds what a description says to a record. True when that changes it. */
 function takeOver(participant: CParticipant, info: ParticipantInfo): boolean {
@@ -177,14 +170,7 @@ function takeOver(participant: CParticipant, info: ParticipantInfo): boolean {
   fill(
     participant,
     { ...info, nickname: info.displayName ?? nickname },
-    {
-      login: 'missing',
-      firstName: 'filled',
-      lastName: 'filled',
-      canonicalNumber: 'filled',
-      imgSrc: 'filled',
-      nickname: 'given',
-    },
+    { missing: ['login'], filled: ['firstName', 'lastName', 'canonicalNumber', 'imgSrc'], given: ['nickname'] },
   );
   participant.imgSrc ??= '';
   // A number is no name, and takes no name's place.
@@ -210,6 +196,6 @@ function completeFavourite(favourite: CParticipant, info: ParticipantInfo): ('la
   return fill(
     favourite,
     { ...info, lastName: isNoName ? undefined : lastName },
-    { lastName: rule, firstName: rule, imgSrc: rule },
+    { [rule]: ['lastName', 'firstName', 'imgSrc'] },
   ) as ('lastName' | 'firstName' | 'imgSrc')[];
 }

@@ -71,7 +71,7 @@ class CSupervisionGroupPartyInfo extends ManagerPart<CSupervisionManager> {
       : participantManager.party(email, phones?.number);
     if (this.participant?.type === 'PENDING') {
       const { firstName, lastName, displayName: nickname, photoUrl: imgSrc } = info;
-      const rules = { firstName: 'missing', lastName: 'missing', nickname: 'missing', imgSrc: 'missing' } as const;
+      const rules = { missing: ['firstName', 'lastName', 'nickname', 'imgSrc'] } as const;
       fill(this.participant, { firstName, lastName, nickname, imgSrc }, rules);
     }
     this.tagValuePairs = tags;

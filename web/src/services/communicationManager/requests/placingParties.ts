@@ -23,15 +23,9 @@ export interface Callee {
 }
 
 type Found = (callee?: Callee) => void;
-type Description = { -readonly [K in keyof typeof DESCRIBED]?: string };
+type Description = { -readonly [K in (typeof DESCRIBED.missing)[number]]?: string };
 
-const DESCRIBED = {
-  lastName: 'missing',
-  firstName: 'missing',
-  nickname: 'missing',
-  imgSrc: 'missing',
-  email: 'missing',
-} as const;
+const DESCRIBED = { missing: ['lastName', 'firstName', 'nickname', 'imgSrc', 'email'] } as const;
 
 /** Milliseconds that the servers get to say whose number is called, and to find somebody's number. */
 const TO_NAME = 2000;
