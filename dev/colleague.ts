@@ -10,7 +10,8 @@ import { type Calling, startCalling } from './calling';
 import { CallingUser } from './callingUser';
 import { Subscriptions } from './memory';
 import { Screen } from './screen';
-import { type Company, PRIVATE } from './server/company';
+import type { Company } from './server/company';
+import { PRIVATE } from './server/webServices';
 import { type Deed, type Dice, dice, readAll, Weather } from './weather';
 
 export const COLLEAGUES = ['al', 'bo', 'cy'];

@@ -4,7 +4,8 @@ import { USUAL_MANAGERS } from '../web/src/services/managers';
 import { MODULES_PATH } from '../web/src/services/unitPaths';
 import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './middlewareTesting';
 import type { Network, ServerRequest } from './server';
-import { Company, PRIVATE } from './server/company';
+import { Company } from './server/company';
+import { PRIVATE } from './server/webServices';
 import { RecordingHost } from './testing';
 import { nameOf } from './weather';
 
