@@ -18,3 +18,14 @@ test('all who look for somebody wait for one record, which keeps what was told o
     expect(profiles).toHaveLength(text === '0891234567' ? 0 : 1);
   }
 });
+
+test('whoever is looked for by his address and his number at once is one record', async () => {
+  const { root } = await startSignedIn();
+  const people = root.participantManager;
+  await seconds(1);
+  Object.assign(people.party('bo@example.com') ?? {}, { nickname: 'Nick' });
+  people.party('5001');
+  await seconds(1);
+  expect(people.party('5001')).toMatchObject({ userid: 'bo@example.com', nickname: 'Nick' });
+  expect(people.party('5001')).toBe(people.party('bo@example.com'));
+});

@@ -99,7 +99,8 @@ class Search {
     }
     const isColleague = isCompanyUser(profile);
     if (isColleague) {
-      this.#participant = new CParticipant();
+      // Whoever is looked for by his address and by his number stays one record, with all that was told of him.
+      this.#participant = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)] ?? new CParticipant();
       applyProfile(this.#participant, profile, 'new');
     }
     this.#takeWhatIsTold('missing');
