@@ -1,4 +1,4 @@
-import { each, member } from '../jsonReader';
+import { each, type JsonReader, member } from '../jsonReader';
 import { operations } from '../operation';
 import { type Answered, errorFirst, type Finished, resultFirst } from '../outcome';
 import { nothing } from '../reader';
@@ -19,7 +19,7 @@ import { address, RestClient, type RestLog, shown } from './restClient';
 export class ZUKRestRouting extends RestClient {
   getProfile(profileId: string, callback?: Answered<Profile>): void {
     const log = shown('onProfile', `getProfile By Rest of user ${this.#user} of profile ${profileId}`);
-    this.call('GET', address`/profiles/${profileId}`, jsonRouting.profile, resultFirst(callback), { log });
+    this.call('GET', address`/profiles/${profileId}`, needed(jsonRouting.profile), resultFirst(callback), { log });
   }
 
   getProfiles(callback?: Answered<Profile[]>): void {
@@ -83,7 +83,7 @@ export class ZUKRestRouting extends RestClient {
 
   getRoutingState(callback?: Answered<RoutingState>): void {
     const log = shown('onRoutingState', `getRoutingState By Rest of user ${this.#user}`);
-    this.call('GET', '/state', jsonRouting.state, resultFirst(callback), { log });
+    this.call('GET', '/state', needed(jsonRouting.state), resultFirst(callback), { log });
   }
 
   setRoutes(
@@ -140,6 +140,15 @@ export class ZUKRestRouting extends RestClient {
   get #user(): string | undefined {
     return this.core?.getUser();
   }
+}
+
+/** An answer without the record is a failure: whoever asks can't go on without it. */
+function needed<T>(read: JsonReader<T | undefined>): JsonReader<T> {
+  return (data) => {
+    const found = read(data);
+    if (!found) throw new Error('The answer is empty');
+    return found;
+  };
 }
 
 function told(name: string, request: string): RestLog {

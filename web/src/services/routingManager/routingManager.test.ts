@@ -113,6 +113,19 @@ test('in a break what is read again anyway costs no error, and no change goes ou
   expect(await told(() => routing.getRoutingProfile('1', 'r3'))).toEqual(refused);
 });
 
+test('an empty answer is a failure of the question', async () => {
+  const { routing, told, company } = await startRouting();
+  for (const path of ['state', 'profiles/*']) company.web.rest('GET', `/1.0/routing/${path}`);
+  expect(await told(() => routing.getRoutingState('r1'))).toEqual([
+    'GetRoutingStateError INTERNAL_MIDDLEWARE_ERROR',
+    'ErrorOccurred r1 GLOBAL_ZUK_ERROR',
+  ]);
+  expect(await told(() => routing.getRoutingProfile('1', 'r2'))).toEqual([
+    'GetRoutingProfileError INTERNAL_MIDDLEWARE_ERROR',
+    'ErrorOccurred r2 GLOBAL_ZUK_ERROR',
+  ]);
+});
+
 /** Converts numbers when the test says so. */
 class Numbering {
   readonly #asked = new Map<string, NumberAnswer>();
