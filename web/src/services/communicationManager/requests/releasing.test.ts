@@ -49,6 +49,17 @@ test('a call that the exchange has forgotten ends here', async () => {
   expect(manager.getConversationContext(callId)).toBeUndefined();
 });
 
+test('a call that the exchange has ended is over, though the event pipe has fallen silent', async () => {
+  const { manager, callId, company, events } = await startTalking();
+  for (const pipe of company.session.pipesOf('al')) pipe.write = () => {};
+  manager.releaseCall(callId);
+  await seconds(1);
+  expect(manager.getConversationContext(callId)).toBeDefined();
+  events();
+  await seconds(1);
+  expect(events().at(-1)).toEqual(['onComMg_closeCommunication', { callId, nbParticipantsLess: 0 }]);
+});
+
 test('a nomadic user leaves a call until it is gone, under whatever reference', async () => {
   const company = pyxCompany();
   company.routing.of('al').presentation = { destination: [place('HOME', '030', true)] };

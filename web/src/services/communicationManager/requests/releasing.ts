@@ -15,7 +15,7 @@ import { giveUp } from './placingByServer';
 const BEFORE_MESSAGES = 500;
 /** A call that a nomadic user leaves may go on under another reference: milliseconds until it is left again. */
 const AGAIN = [100, 250, 500];
-/** Milliseconds for the server to end a call by itself that its exchange doesn't know any more. */
+/** Milliseconds for the server to tell of the end of a call that its exchange has ended, or doesn't know any more. */
 const GRACE = 1800;
 
 /**
@@ -157,11 +157,10 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const callRef = manager.getMyWuzAudioCallRef(callId);
     const align = continued(this, (error?: ServiceError) => {
-      if (!error) return;
-      const { resultCode, comment } = error;
-      logger.warn(this.logCategory, `The call ${callId} can't be left : ${resultCode} ${comment}`);
+      const { resultCode, comment } = error ?? {};
+      if (error) logger.warn(this.logCategory, `The call ${callId} can't be left : ${resultCode} ${comment}`);
       const isUnknown = resultCode === 'ERROR_SERVICE' && comment?.includes('Call Reference not found');
-      if (isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, callRef));
+      if (!error || isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, callRef));
     });
     if (!this.#leave(callRef, align)) return;
     const routing = manager.root.startedManager('routingManager');
