@@ -8,7 +8,7 @@ import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { isSoftphoneBusy, SIP_NOT_YET_DEFINED, sessionOf } from '../softphone/sipLink';
-import { needCallRef } from './requests';
+import { needCallRef, unlessDone } from './requests';
 
 /** Under this request id a failure is only logged: nobody has asked. */
 export const AUTOMATIC_ANSWER = 'INTERNAL_REQUEST_AUTOANSWERCALL';
@@ -85,7 +85,8 @@ export class Answering extends ManagerPart<CCommunicationManager> {
       if (error) logger.warn(this.logCategory, `${comment} ${error.resultCode} ${error.comment}`);
     });
     const answered = manager.answered({ service: 'ZukTelephony', comment });
-    manager.library.zukProtocol.takeCall_rcc(callRef, deviceId, requestId === AUTOMATIC_ANSWER ? logged : answered);
+    const done = unlessDone(manager, callId, requestId === AUTOMATIC_ANSWER ? logged : answered);
+    manager.library.zukProtocol.takeCall_rcc(callRef, deviceId, done);
   }
 
   /** On the phone where its softphone has the call, else on the desk phone that rings. */

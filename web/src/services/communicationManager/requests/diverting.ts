@@ -6,7 +6,7 @@ import { softphoneOf } from '../softphone/sessionRecords';
 import { hasSession } from '../softphone/sipLink';
 import { blockOf } from './blockedDevices';
 import { askCallable } from './callableNumbers';
-import { needCallRef } from './requests';
+import { needCallRef, unlessDone } from './requests';
 
 /** Calls that the user doesn't take where they ring. */
 export class Diverting extends ManagerPart<CCommunicationManager> {
@@ -41,7 +41,10 @@ export class Diverting extends ManagerPart<CCommunicationManager> {
       service: 'ZukTelephony',
       comment: 'Not able to send the call to the voice mail',
     });
-    manager.library.zukProtocol.redirectToVoiceMail(needCallRef(manager, callId), answered);
+    manager.library.zukProtocol.redirectToVoiceMail(
+      needCallRef(manager, callId),
+      unlessDone(manager, callId, answered),
+    );
   }
 
   /** Sends the call to a number, or to a kind of device. */
@@ -74,6 +77,6 @@ export class Diverting extends ManagerPart<CCommunicationManager> {
     expectHere(manager.root.connectManager.zukConnectionState === 'loggedin');
     const comment = 'Not able to redirect the call';
     const request = { service: 'ZukTelephony', comment, failed: () => expectHere(false) };
-    manager.library.zukProtocol.redirect(callRef, destination, manager.answered(request));
+    manager.library.zukProtocol.redirect(callRef, destination, unlessDone(manager, callId, manager.answered(request)));
   }
 }

@@ -70,3 +70,21 @@ test('what is in the way of a call on its device is told, and what the exchange 
   expect(await refused(() => manager.holdCall(call))).toEqual([]);
   expect(await refused(() => manager.alternateCall(call))).toHaveLength(1);
 });
+
+test('what the exchange has done is no failure when its answer gets lost and it refuses to do it again', async () => {
+  const { manager, talkTo, told, company } = await startCalling();
+  const call = { callId: await talkTo('bo', 'desk1') };
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => {
+    const isLost = request.path.includes('ZukTelephony') && request.query !== '_retry=1';
+    handle(request, isLost ? { ...reply, send: reply.cut } : reply);
+  };
+  const actions = async (step: () => void) => (await told(step, 7)).map((text) => text.split(' ')[1]);
+  expect(await actions(() => manager.holdCall(call))).toEqual(['hold', 'hold']);
+  expect(await actions(() => manager.retrieveCall(call))).toEqual(['retrieve', 'retrieve']);
+  const transferTo = { target: 'NUMBER_TO_CALL', numberToCall: '5002' } as const;
+  expect(await actions(() => manager.blindTransfer({ ...call, transferTo }))).toEqual([
+    'blindTransfer',
+    'blindTransfer',
+  ]);
+});

@@ -9,6 +9,7 @@ import { hasService } from '../legs';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { softphoneSession } from '../softphone/sipLink';
 import { blockOf } from './blockedDevices';
+import { unlessDone } from './requests';
 
 /** A communication, named by the server's id or, where it has none, by the softphone's. */
 interface Named {
@@ -58,7 +59,7 @@ export function holdingOperations(manager: CCommunicationManager) {
         );
       } else {
         const answered = manager.answered({ service: 'ZukTelephony', label, comment });
-        manager.library.zukProtocol[name](deviceId, callRef, answered);
+        manager.library.zukProtocol[name](deviceId, callRef, unlessDone(manager, callId, answered));
       }
     };
     return { names: ['jsonObj', 'requestId'], called: true, does } as const;

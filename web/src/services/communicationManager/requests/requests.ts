@@ -1,6 +1,7 @@
 import { currentCall } from '../../../infrastructure/calls';
 import { logger } from '../../../infrastructure/logging';
 import { continued, Ending } from '../../../infrastructure/operation';
+import type { Finished } from '../../../infrastructure/outcome';
 import { CBADParameterError } from '../../errorsHandler';
 import type { ErrorLabel } from '../../labels';
 import type { CParticipant } from '../../participantManager';
@@ -36,6 +37,16 @@ export function refuseDialing(manager: CCommunicationManager, cause: ErrorLabel,
     manager.report(CBADParameterError.getNewInstance(), { label: cause, comment });
     tellNoCall(manager, cause);
   });
+}
+
+/**
+ * The callback for what the exchange does with a call. An answer that gets lost has the action sent again, and the exchange
+ * refuses what it has done already: that is no failure where the user's audio has changed since.
+ */
+export function unlessDone(manager: CCommunicationManager, callId: string | undefined, answered: Finished): Finished {
+  const state = () => manager.getConversationContext(callId)?.audioFsm.current;
+  const before = state();
+  return (error) => answered(state() === before ? error : undefined);
 }
 
 interface Waiting<P> {

@@ -7,7 +7,7 @@ import { softphoneOf } from '../softphone/sessionRecords';
 import { hasSession, softphoneSession } from '../softphone/sipLink';
 import { askCallable, cleanSpeedDial } from './callableNumbers';
 import type { RemoteParty } from './placingParties';
-import { failDialing } from './requests';
+import { failDialing, unlessDone } from './requests';
 
 /** The call in which the user speaks, and the one that he has put aside. */
 export interface CallPair {
@@ -85,7 +85,8 @@ export class Transferring extends ManagerPart<CCommunicationManager> {
       label: 'TRANSFER_ACTION_FAILED',
       comment: 'Not able to transfer the call',
     } as const;
-    manager.library.zukProtocol.transferCall(...callRefsOf(manager, pair), manager.answered(request, transferred));
+    const answered = unlessDone(manager, pair.activeCallId, manager.answered(request, transferred));
+    manager.library.zukProtocol.transferCall(...callRefsOf(manager, pair), answered);
   }
 
   /** Hands a call on to a number, without asking there. */
@@ -172,6 +173,12 @@ export class Transferring extends ManagerPart<CCommunicationManager> {
       });
       failDialing(manager, 'INVALID_NUMBER');
     });
-    manager.library.zukProtocol.blindTransfer(callRef, number, anonymous, bypass, answered);
+    manager.library.zukProtocol.blindTransfer(
+      callRef,
+      number,
+      anonymous,
+      bypass,
+      unlessDone(manager, callId, answered),
+    );
   }
 }
