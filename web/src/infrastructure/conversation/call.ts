@@ -114,6 +114,7 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
       if (op === 'lecture_mode_on' || op === 'lecture_mode_off') this.lecture_mode = op === 'lecture_mode_on';
       this.dispatch('onCallUpdate', [this, []]);
     }
+    for (const leg of op === 'drop' ? legids : []) if (this.legs[leg]) this.legs[leg].isLeaving = true;
     this.#control({
       request: op,
       callid: this.id,

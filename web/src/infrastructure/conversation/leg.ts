@@ -60,6 +60,8 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   declare callCapabilities?: string;
   declare deviceCapabilities?: string;
   declare sourceCapabilitiesAttributeIsPresent?: boolean;
+  /** The server has been asked to end it, and hasn't told of that yet. */
+  isLeaving = false;
   /** Set on the legs that live through a break of the event pipe, until they are heard of again. */
   declare isTaggedAsLivingCaseOfDisconnection?: boolean;
   [pair: string]: unknown;

@@ -66,6 +66,19 @@ test('whoever hangs up before the bridge has called, and joins again, is in the 
   expect(audio('conf2')).toBe('Conversation');
 });
 
+test('whoever joins again while he is leaving on a slow network is in the meeting', async () => {
+  const { manager, audio, company } = await startMeeting();
+  manager.joinMeetingWithAudio('conf1', 'r1');
+  await seconds(2);
+  const handle = company.handle.bind(company);
+  company.handle = (...request) => void setTimeout(handle, 700, ...request);
+  manager.releaseCall('conf1');
+  await seconds(1);
+  manager.joinMeetingWithAudio('conf1', 'r2');
+  await seconds(8);
+  expect(audio('conf1')).toBe('Conversation');
+});
+
 test('the bridge calls the device that he has chosen, or any number', async () => {
   const { manager, told, company } = await startMeeting();
   const { local } = manager.me;

@@ -124,7 +124,9 @@ export class Joining extends ManagerPart<CCommunicationManager> {
       manager.reopen(callId);
       const conversation = manager.library.conversations.getConversation(callId);
       const isResumed = join.IM_media_just_joined === true;
-      if (!conversation || (!isResumed && !conversation.call.getMyId('im'))) {
+      const messages = conversation?.call.getMyId('im');
+      // What he is leaving may end the conversation: the bridge would call him into another one.
+      if (!conversation || (!isResumed && (!messages || messages.isLeaving))) {
         this.#enterMessages(callId, join, conversation);
         return;
       }
