@@ -45,6 +45,25 @@ test('messages become a call of two, with video if that is wished', async () => 
   expect(await told(both, 2)).toEqual(['softphone AcceptCall sip2', 'softphone AddVideoCall sip2 own other', called]);
 });
 
+test.each([false, true])(
+  'nobody is told that he calls himself when the softphone rings first; given up: %s',
+  async (isGivenUp) => {
+    const { manager, company, events, audio } = await startWriting(BO);
+    for (const pipe of company.session.pipesOf('al')) {
+      const write = pipe.write.bind(pipe);
+      pipe.write = (text) => void setTimeout(write, 700, text);
+    }
+    events();
+    manager.addAudioMedia({ callId: 'c1' }, 'r1');
+    if (isGivenUp) manager.releaseCall('c1');
+    await seconds(3);
+    company.calls.act('bo', 'answer');
+    await seconds(1);
+    expect(events().filter(([name]) => name === 'onComMg_audioMediaInvitation')).toEqual([]);
+    expect(audio()).toBe(isGivenUp ? 'Idle' : 'Conversation');
+  },
+);
+
 test('a call that the user has given up is over for the host when he opens the messages again', async () => {
   const { manager, told, company, events, audio } = await startWriting(BO);
   company.session.answer('control_call', '');

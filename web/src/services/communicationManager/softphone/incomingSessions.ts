@@ -118,6 +118,10 @@ function offerSession(
     return;
   }
   if (autoAnswer || record.pyx_correlation.doNotOpenToastInSipOnly) return;
+  const { me, root } = manager;
+  // The server calls the user for a call that he wants, or wanted, and soon tells of it. A PYX user gets others' so, too.
+  const isCallBack = !me.isPyx && !!me.phoneNumber && me.phoneNumber === record.sipRemotePartyNumber;
+  if (isCallBack && root.connectManager.isQadConnected()) return;
   const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
   if (call) manager.send_onComMg_sipCallIdLinkage(call.id);
   else if (isNomadic) record.physicalSessionHiddenToUI = false;
