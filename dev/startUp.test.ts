@@ -106,11 +106,16 @@ test('managers are built as the start list says, and initialised in an order of 
     for (const slot of ['connectManager', 'participantManager', 'systemManager'] as const) {
       vi.spyOn(root[slot], 'init').mockImplementation(() => void note(`init ${slot}`));
     }
-    const build = (name: string) => () => {
-      note(name);
-      return { init: () => note(`init ${name}`) };
-    };
-    assemble(names, names.map(build));
+    const unit = (name: string) =>
+      class {
+        constructor() {
+          note(name);
+        }
+        init(): void {
+          note(`init ${name}`);
+        }
+      };
+    assemble(names, names.map(unit));
   });
   root.subscribe(null, 'onQOR_MiddlewareReady', () => note('ready'));
   root.init();

@@ -50,28 +50,28 @@ export interface StartParameters {
   newsFeeds?: NewsFeeds;
 }
 
-type Unit = (root: CQOR, library: CCoreLibrary, start: StartParameters) => object;
+type Unit = new (root: CQOR, library: CCoreLibrary, start: StartParameters) => object;
 
-/** How each manager beside the common three is built. One that isn't here gets a mock, like one that isn't started. */
+/** The class of each manager beside the common three. One that isn't here gets a mock, like one that isn't started. */
 const UNITS: Partial<Record<string, Unit>> = {
-  directorySearchManager: (root, library) => new CDirectorySearchManager(root, library),
-  communicationManager: (root, library) => new CCommunicationManager(root, library),
-  messagingManager: (root, library) => new CMessagingManager(root, library),
-  routingManager: (root, library) => new CRoutingManager(root, library),
-  meetingManager: (root, library) => new CMeetingManager(root, library),
-  historyManager: (root, library) => new CHistoryManager(root, library),
-  sharingManager: (root, library) => new CSharingManager(root, library),
-  nativeInterface: (root, library) => new CNativeInterface(root, library),
-  localSipManager: (root, library, { deviceName }) => new CLocalSipManager(root, library, deviceName),
-  presentationManager: (root, library) => new CPresentationManager(root, library),
-  contactListManager: (root, library) => new CContactListManager(root, library),
-  supervisionManager: (root, library) => new CSupervisionManager(root, library),
-  managerAssistantManager: (root, library) => new CManagerAssistantManager(root, library),
-  huntingGroupManager: (root, library) => new CHuntingGroupManager(root, library),
-  socialNetworksManager: (root, library, { twitter }) => new CSocialNetworksManager(root, library, twitter),
-  webRTCManager: (root, library) => new CWebRTCManager(root, library),
-  dicoManager: (root, library) => new CDicoManager(root, library),
-  newsReaderMgr: (root, library, { newsFeeds }) => new CNewsReaderManager(root, library, newsFeeds),
+  directorySearchManager: CDirectorySearchManager,
+  communicationManager: CCommunicationManager,
+  messagingManager: CMessagingManager,
+  routingManager: CRoutingManager,
+  meetingManager: CMeetingManager,
+  historyManager: CHistoryManager,
+  sharingManager: CSharingManager,
+  nativeInterface: CNativeInterface,
+  localSipManager: CLocalSipManager,
+  presentationManager: CPresentationManager,
+  contactListManager: CContactListManager,
+  supervisionManager: CSupervisionManager,
+  managerAssistantManager: CManagerAssistantManager,
+  huntingGroupManager: CHuntingGroupManager,
+  socialNetworksManager: CSocialNetworksManager,
+  webRTCManager: CWebRTCManager,
+  dicoManager: CDicoManager,
+  newsReaderMgr: CNewsReaderManager,
 };
 
 const EVENTS = { onQOR_MiddlewareReady: event() };
@@ -247,9 +247,11 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
           return;
         }
         if (!(index in units)) throw new Error(`There is no unit for ${name}`);
-        const manager = units[index]?.(this, this.#library, this.#start);
-        // The host command object is for the host, which finds it under a name of its own: no manager calls it here.
-        if (manager && name !== 'nativeApp') this.#fill(name, manager);
+        const Manager = units[index];
+        if (!Manager) return;
+        const { alias } = MANAGERS[name];
+        const manager = new Manager(this, this.#library, this.#start);
+        Object.assign(this, { [name]: manager }, alias && { [alias]: manager });
       });
       for (const slot of ASSEMBLY_ORDER) {
         if (slots[slot] || !isStartable(slot)) continue;
@@ -343,11 +345,6 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
       if (favourite) return favourite;
     }
     return null;
-  }
-
-  #fill(slot: ManagerSlot, manager: object): void {
-    const { alias } = MANAGERS[slot];
-    Object.assign(this, { [slot]: manager }, alias && { [alias]: manager });
   }
 }
 

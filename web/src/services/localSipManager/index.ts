@@ -57,7 +57,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   /** Ends with the next fetch of a configuration, and with the softphone: what serves an earlier one goes no further. */
   readonly fetch = new Undertaking();
 
-  constructor(root: CQOR, library: CCoreLibrary, deviceName?: string) {
+  constructor(root: CQOR, library: CCoreLibrary, { deviceName }: { deviceName?: string }) {
     super(root, library, 'localSipManager', EVENTS);
     this.deviceName = deviceName;
     logger.info(this.logCategory, 'Starting of Local SIP Manager ..');

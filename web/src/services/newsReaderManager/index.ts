@@ -56,9 +56,9 @@ export class CNewsReaderManager extends CManager<typeof EVENTS> {
   sourcesNewsArray: readonly string[] = [];
   lastNewsArray: { news: NewsItem[] } = { news: [] };
 
-  constructor(root: CQOR, library: CCoreLibrary, feeds: NewsFeeds = {}) {
+  constructor(root: CQOR, library: CCoreLibrary, { newsFeeds = {} }: { newsFeeds?: NewsFeeds }) {
     super(root, library, 'newsReaderMgr', EVENTS);
-    for (const source of SOURCES) this.newsSiteSources[source] = feeds[source] ?? '';
+    for (const source of SOURCES) this.newsSiteSources[source] = newsFeeds[source] ?? '';
     logger.info(this.logCategory, 'Starting of NewsReaderManager ..');
     library.clientMessage.follow(HEADER, (message) => this.#receive(message));
   }

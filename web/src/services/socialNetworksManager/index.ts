@@ -68,9 +68,9 @@ export class CSocialNetworksManager extends CManager<typeof EVENTS> {
   onTweetsInformations: TweetsInformations = { tweets: [] };
   readonly #credentials: TwitterCredentials | undefined;
 
-  constructor(root: CQOR, library: CCoreLibrary, credentials?: TwitterCredentials) {
+  constructor(root: CQOR, library: CCoreLibrary, { twitter }: { twitter?: TwitterCredentials }) {
     super(root, library, 'socialNetworksManager', EVENTS);
-    this.#credentials = credentials;
+    this.#credentials = twitter;
     logger.info(this.logCategory, 'Starting of socialNetworksManager ..');
   }
 
