@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     include: ['web/src/**/*.test.ts', 'dev/**/*.test.ts'],
-    globalSetup: 'dev/fresh.build.ts',
+    globalSetup: 'dev/fresh/build.ts',
     testTimeout: 20_000,
     hookTimeout: 60_000,
   },

@@ -1,6 +1,6 @@
 import type { CQOR } from '../web/src/services/qor';
 import { freshModules } from './fresh';
-import buildModules from './fresh.build';
+import buildModules from './fresh/build';
 import { Phone, signIn } from './phone';
 import { Company } from './server/company';
 

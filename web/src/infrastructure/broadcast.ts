@@ -7,8 +7,8 @@ import { logger } from './logging';
 import { continued, operation } from './operation';
 import { type CommandArguments, type CQORServer, hear } from './server';
 import { joinList } from './texts';
-import { CBIXParser, listOf, type XmlRecord } from './xml';
 import { find } from './xmlReader';
+import { CBIXParser, listOf, type XmlRecord } from './xmlRecord';
 
 const parser = new CBIXParser();
 

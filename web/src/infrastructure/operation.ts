@@ -1,6 +1,13 @@
-import { type Call, currentCall, enterCall, leaveCall, type Operation, type OperationOptions } from './calls';
 import { freshTime } from './ids';
 import { logger } from './logging';
+import {
+  enterOperation,
+  leaveOperation,
+  type Operation,
+  type OperationOptions,
+  type RunningOperation,
+  runningOperation,
+} from './runningOperations';
 
 export type { OperationOptions };
 
@@ -11,7 +18,7 @@ export type { OperationOptions };
 
 export interface Failure {
   readonly message: string;
-  readonly call: Call;
+  readonly call: RunningOperation;
 }
 
 /** What an object may say of itself to the frame. A manager reports failures through its error handler. */
@@ -105,7 +112,7 @@ export function continued<A extends unknown[], R>(
   step: (...args: A) => R,
   options?: OperationOptions,
 ): (...args: A) => R {
-  const origin = currentCall();
+  const origin = runningOperation();
   if (!origin) return guard(self, step.name, step, options);
   const call = { ...origin, options: { ...origin.options, ...options } };
   return (...args) => run(call, self, step, args);
@@ -151,19 +158,24 @@ function framed<T extends object, A extends unknown[], R>(
   return frame;
 }
 
-function run<T extends object, A extends unknown[], R>(call: Call, self: T, method: Method<T, A, R>, args: A): R {
-  enterCall(call);
+function run<T extends object, A extends unknown[], R>(
+  call: RunningOperation,
+  self: T,
+  method: Method<T, A, R>,
+  args: A,
+): R {
+  enterOperation(call);
   try {
     return method.apply(self, args);
   } catch (error) {
     end(self, call, error);
     return call.options.answer as R;
   } finally {
-    leaveCall();
+    leaveOperation();
   }
 }
 
-function end(self: object, call: Call, error: unknown): void {
+function end(self: object, call: RunningOperation, error: unknown): void {
   if (!(error instanceof Ending)) {
     report(self, { message: messageOf(error), call });
     return;

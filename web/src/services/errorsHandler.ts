@@ -1,7 +1,7 @@
-import { type Call, currentCall, type Operation } from '../infrastructure/calls';
 import type { CEventDispatcher } from '../infrastructure/events';
 import { logger, stackFrom } from '../infrastructure/logging';
 import { messageOf } from '../infrastructure/operation';
+import { type Operation, type RunningOperation, runningOperation } from '../infrastructure/runningOperations';
 import { maskData } from '../infrastructure/secrets';
 import { CErrorLabels, type ErrorLabel } from './labels';
 
@@ -39,7 +39,7 @@ export class CErrorInterface {
     this.sipSessionId = sipSessionId;
   }
   /** An operation or a name; without either, the running operation. */
-  setCalledApi(api: Operation | string | undefined = currentCall()?.name): void {
+  setCalledApi(api: Operation | string | undefined = runningOperation()?.name): void {
     this.calledApi = typeof api === 'function' ? logger.getFunctionNameFromParam(api) : api;
   }
   /** An operation or a record; without either, the arguments of the running operation. */
@@ -222,7 +222,7 @@ export class CErrorEventHandler {
 
   /** Sends the error to the host as the manager's error event. */
   dispatchError(error: CErrorInterface, requestId?: string, reporter?: object): ErrorPayload {
-    const call = currentCall();
+    const call = runningOperation();
     this.#keepStack('dispatchError', error, call);
     return this.displayErrorAndDispatch(true, error, requestId, call?.name, reporter, this.#eventName);
   }
@@ -233,12 +233,12 @@ export class CErrorEventHandler {
     reporter?: object,
     eventName?: string,
   ): ErrorPayload {
-    return this.displayErrorAndDispatch(true, error, requestId, currentCall()?.name, reporter, eventName);
+    return this.displayErrorAndDispatch(true, error, requestId, runningOperation()?.name, reporter, eventName);
   }
 
   /** Only logs the error. */
   displayError(error: CErrorInterface, requestId?: string, reporter?: object): ErrorPayload {
-    const call = currentCall();
+    const call = runningOperation();
     this.#keepStack('displayError', error, call);
     return this.displayErrorAndDispatch(false, error, requestId, call?.name, reporter);
   }
@@ -319,7 +319,7 @@ export class CErrorEventHandler {
     return code ?? '0002';
   }
 
-  #keepStack(step: string, error: CErrorInterface, call: Call | undefined): void {
+  #keepStack(step: string, error: CErrorInterface, call: RunningOperation | undefined): void {
     if (!call) return;
     try {
       error._private_.call_stack = JSON.stringify(stackFrom(call));

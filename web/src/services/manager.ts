@@ -1,10 +1,10 @@
-import { type Call, currentCall } from '../infrastructure/calls';
 import { isRecord } from '../infrastructure/data';
 import { CEventDispatcher, type EventTuples } from '../infrastructure/events';
 import type { CCoreLibrary } from '../infrastructure/library';
 import { type LogText, logger, parametersOf } from '../infrastructure/logging';
 import { continued, Ending, type Failure, guard, listener, type OperationOptions } from '../infrastructure/operation';
 import { type Answered, type AnsweredErrorFirst, isCutShort, type ServiceError } from '../infrastructure/outcome';
+import { type RunningOperation, runningOperation } from '../infrastructure/runningOperations';
 import { maskData } from '../infrastructure/secrets';
 import type { ConnectionEvents, ConnectSuccess, Disconnect } from './connectionEvents';
 import {
@@ -143,7 +143,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 
   /** Logs what the running operation was called with. */
   logCall(category = this.logCategory): void {
-    const call = currentCall();
+    const call = runningOperation();
     logger.info(category, () => JSON.stringify(maskData(parametersOf(call), true)));
   }
 
@@ -151,7 +151,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 
   /** Sends an error as the manager's error event. It names the running operation, where that one's frame says so. */
   report(error: CErrorInterface, details: ErrorDetails = {}): void {
-    const { requestId = currentCall()?.requestId, reporter = this } = details;
+    const { requestId = runningOperation()?.requestId, reporter = this } = details;
     complete(error, details);
     if (!this.#errors.length)
       logger.error(this.logCategory, `${error.constructor.name} : ${error.getMiddleWareComment()}`);
@@ -160,7 +160,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 
   /** Writes the same record into the log, and tells nobody. */
   note(error: CErrorInterface, details: ErrorDetails = {}): void {
-    const { requestId = currentCall()?.requestId, reporter = this } = details;
+    const { requestId = runningOperation()?.requestId, reporter = this } = details;
     complete(error, details);
     this.#errors[0]?.displayError(error, requestId, reporter);
   }
@@ -187,7 +187,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     const manager = this.#root.startedManager(slot);
     if (!manager) {
       const text = `You can not use the ${slot} when it is not started during QOR initialisation.`;
-      logger.warn(this.logCategory, `${currentCall()?.name ?? 'init'}() : ${text}`);
+      logger.warn(this.logCategory, `${runningOperation()?.name ?? 'init'}() : ${text}`);
     }
     return manager;
   }
@@ -203,7 +203,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   /** The callback for a web service that answers (error, value): the step gets the value, and an error is reported. */
   answered<T = void>(request: string | ServiceRequest, step: (value: T) => void = () => {}): AnsweredErrorFirst<T> {
     const details = typeof request === 'string' ? { service: request } : request;
-    const named = { operation: currentCall()?.name, ...details };
+    const named = { operation: runningOperation()?.name, ...details };
     return continued(this, (error?: ServiceError, value?: T) => {
       if (error) this.reportService(error, named);
       else step(value as T);
@@ -215,7 +215,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     const { service, operation, isRepeated, failed, explain, ...details } = request;
     failed?.(error);
     const { resultCode, comment } = error;
-    const report = CZUKError.getNewInstance(resultCode, comment, service, operation ?? currentCall()?.name);
+    const report = CZUKError.getNewInstance(resultCode, comment, service, operation ?? runningOperation()?.name);
     explain?.(report, error);
     if (isRepeated && isCutShort(error)) this.note(report, details);
     else this.report(report, details);
@@ -293,7 +293,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 }
 
 /** The communication that an operation is asked for: a parameter of its own names it, or a member of the first one. */
-function communicationOf({ names, args }: Call): string | undefined {
+function communicationOf({ names, args }: RunningOperation): string | undefined {
   const [first] = Array.from(args);
   const callId = args[names.indexOf('callId')] ?? (isRecord(first) && first['callId']);
   return typeof callId === 'string' ? callId : undefined;
@@ -306,7 +306,7 @@ function complete(error: CErrorInterface, { label, comment, calledApi, callId, s
   if (label) error.errorsLabels[label]();
   if (calledApi) error.calledApi = calledApi;
   if (comment !== undefined) error.setMiddleWareComment(comment);
-  const call = currentCall();
+  const call = runningOperation();
   const called = call?.options.called;
   if (!called) return;
   error.calledApi ??= called === true ? call.name : called;

@@ -1,6 +1,6 @@
-import { currentCall } from '../infrastructure/calls';
 import { memberNames } from '../infrastructure/events';
 import { logger } from '../infrastructure/logging';
+import { runningOperation } from '../infrastructure/runningOperations';
 
 /** What a mock needs of the root: somebody to tell that it is ready. */
 interface MockRoot {
@@ -67,7 +67,7 @@ export function installMock(root: object, slot: string, mock: MockManager): void
   Object.defineProperty(root, slot, {
     enumerable: true,
     get() {
-      mock.logAccessToManager(currentCall()?.name);
+      mock.logAccessToManager(runningOperation()?.name);
       return mock;
     },
     set() {},

@@ -8,8 +8,8 @@ import type { CommandArguments, CQORServer } from '../server';
 import type { SerializeRecord } from '../storage/serialize';
 import { bool } from '../utils';
 import { parseSpecial, splitToSet } from '../utils/string';
-import { CBIXParser, listOf, type XmlRecord } from '../xml';
 import { find } from '../xmlReader';
+import { CBIXParser, listOf, type XmlRecord } from '../xmlRecord';
 import { integer } from './recurrence';
 import { CConferenceTime } from './time';
 

@@ -1,6 +1,6 @@
 import type { CommandArguments, CQORServer } from '../server';
 import type { SerializeRecord } from '../storage/serialize';
-import { CBIXParser, listOf, type XmlRecord } from '../xml';
+import { CBIXParser, listOf, type XmlRecord } from '../xmlRecord';
 import { CRecurrence, integer } from './recurrence';
 
 /** Seconds from 1900, where NTP begins to count, to 1970. */

@@ -1,5 +1,5 @@
-import { getErrorHandler } from '../error';
 import { type CQORServer, hear } from '../server';
+import { getErrorHandler } from '../serverErrors';
 import { readPairs } from '../settings';
 import type { CStorage, ObjectCache } from '../storage';
 import { avatarIn, PHONE_MARK } from '../texts';

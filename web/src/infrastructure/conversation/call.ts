@@ -1,8 +1,8 @@
 import { keyedRecord } from '../data';
-import type { ErrorParams } from '../error';
 import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
 import { type CQORServer, hear, type Value } from '../server';
+import type { ErrorParams } from '../serverErrors';
 import { withSettings } from '../settings';
 import { joinAliases, joinList } from '../texts';
 import { CCallLeg } from './leg';

@@ -1,11 +1,11 @@
 import type { CUserList } from '../contacts';
 import { isRecord, keyedRecord } from '../data';
-import { type ErrorParams, getErrorHandler } from '../error';
 import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
 import { continued, guard, operation } from '../operation';
 import { readScriptLiteral } from '../scriptLiteral';
 import { type CQORServer, hear, type Value } from '../server';
+import { type ErrorParams, getErrorHandler } from '../serverErrors';
 import type { CCall } from './call';
 import { CConversation } from './conversation';
 import { type HistoryEntry, readHistoryList } from './historyList';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
 import { CStorage, CStorageSerialize } from '../storage';
-import { CBIXParser, type XmlRecord } from '../xml';
+import { CBIXParser, type XmlRecord } from '../xmlRecord';
 import { CDocument, CDocumentList, type UploadResult } from '.';
 import { readUploadAnswer } from './upload';
 

@@ -6,7 +6,7 @@ import { readScriptLiteral } from '../scriptLiteral';
 import { type CommandArguments, type CQORServer, hear } from '../server';
 import type { SerializeRecord } from '../storage/serialize';
 import { joinList, wholeNumber } from '../texts';
-import { listOf, type XmlRecord } from '../xml';
+import { listOf, type XmlRecord } from '../xmlRecord';
 import { CDocument } from './document';
 import { readUploadAnswer, type UploadOptions, type UploadResult, uploadTypeOf } from './upload';
 

@@ -1,9 +1,9 @@
 import type { CCall } from '../conversation';
 import { type KeyedRecord, present } from '../data';
-import type { ErrorParams } from '../error';
 import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
 import { type CommandArguments, type CQORServer, hear, type Value } from '../server';
+import type { ErrorParams } from '../serverErrors';
 import { joinList, splitList } from '../texts';
 import { CIM } from './message';
 

@@ -1,7 +1,6 @@
 import { askConferencing, type ConferencingAnswer } from '../conferencing';
 import { CUser } from '../contacts';
 import { clear, keyedRecord, setNamedMember } from '../data';
-import { type ErrorParams, getErrorHandler } from '../error';
 import { CEventDispatcher, event } from '../events';
 import { fill } from '../fill';
 import { isGuestId } from '../ids';
@@ -9,8 +8,9 @@ import type { CJebEventsDispatcher } from '../jebEvents';
 import { logger } from '../logging';
 import { continued, operation } from '../operation';
 import { type CQORServer, hear, type Value } from '../server';
+import { type ErrorParams, getErrorHandler } from '../serverErrors';
 import { joinList } from '../texts';
-import { CBIXParser } from '../xml';
+import { CBIXParser } from '../xmlRecord';
 import type { Account, Device } from '../ZUK/account';
 import { type Avatar, avatarForm, readAvatars } from './avatars';
 import { CUserPhones } from './phones';

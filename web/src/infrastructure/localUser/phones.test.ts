@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { servePersonal } from '../../../../dev/server/services/personal';
 import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
-import { CPhoneNumber } from '../phone';
+import { CPhoneNumber } from '../phoneRules';
 import type { PipeMessages } from '../server';
 import { CUserPhones } from './phones';
 

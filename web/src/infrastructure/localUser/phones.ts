@@ -1,7 +1,7 @@
 import { clear, keyedRecord } from '../data';
 import { CEventDispatcher, event } from '../events';
 import { logger } from '../logging';
-import { CPhoneNumber, CPhoneRules } from '../phone';
+import { CPhoneNumber, CPhoneRules } from '../phoneRules';
 import { type CQORServer, hear } from '../server';
 import { wholeNumber } from '../texts';
 

@@ -1,8 +1,8 @@
 import { platform } from '../../platform';
-import { type Call, callersFrom, callOf, currentCall, type Operation } from '../calls';
 import { serialize } from '../data';
 import { toMilliseconds } from '../dates';
 import { frontEnd } from '../frontEnds';
+import { callersFrom, callOf, type Operation, type RunningOperation, runningOperation } from '../runningOperations';
 import { maskText } from '../secrets';
 import { CATEGORIES, type CategoryKey } from './categories';
 import { collector, type LogOutput, NO_SESSION, popupLayout, popupWindowWriter } from './outputs';
@@ -125,21 +125,21 @@ export class CQORLogger {
 
   /** The name of the running operation. */
   getFunctionName(): string {
-    return currentCall()?.name ?? '';
+    return runningOperation()?.name ?? '';
   }
   getFunctionNameFromParam(operation: unknown): string {
     return typeof operation === 'function' ? operation.name : '';
   }
   getFunctionNameAndParam(): string {
-    const call = currentCall();
+    const call = runningOperation();
     return call ? `${call.name}(${call.names.join(', ')}` : '';
   }
   /** The arguments of the operation's current call by parameter name, as plain data. */
   getFunctionParameters(operation?: Operation): Record<string, unknown> {
-    return parametersOf(operation ? callOf(operation) : currentCall());
+    return parametersOf(operation ? callOf(operation) : runningOperation());
   }
   getstack(caller?: Operation): CallStack {
-    return stackFrom(caller ? callOf(caller) : currentCall());
+    return stackFrom(caller ? callOf(caller) : runningOperation());
   }
   stringifyJSON(value: unknown): string {
     try {
@@ -161,7 +161,7 @@ export class CQORLogger {
       return;
     }
     if (level.rank < this.#threshold) return;
-    const caller = this.#replaying ? undefined : currentCall()?.name;
+    const caller = this.#replaying ? undefined : runningOperation()?.name;
     const line = maskText(typeof message === 'function' ? message() : message);
     const text = caller ? `${caller}(...) - ${line}` : line;
     for (const output of this.#outputs) {
@@ -197,7 +197,7 @@ function write(channel: Channel, ...values: string[]): void {
   globalThis.console?.[channel]?.(...values);
 }
 
-export function parametersOf(call: Call | undefined): Record<string, unknown> {
+export function parametersOf(call: RunningOperation | undefined): Record<string, unknown> {
   try {
     const parameters = call?.names.map((name, index) => [name, parameterValue(call.args[index])]) ?? [];
     return JSON.parse(JSON.stringify(Object.fromEntries(parameters)));
@@ -211,7 +211,7 @@ function parameterValue(value: unknown): unknown {
   return value === undefined || value === null || Number.isNaN(value) ? 'undefined' : serialize(value);
 }
 
-export function stackFrom(call: Call | undefined): CallStack {
+export function stackFrom(call: RunningOperation | undefined): CallStack {
   return {
     internal_stack: new Error().stack,
     calculated_stack: callersFrom(call, 4).map((name) => `${name || '{anonymous}'}(...)`),

@@ -7,8 +7,8 @@ import { logger } from '../logging';
 import { guard } from '../operation';
 import { CSettingsObj, withSettings } from '../settings';
 import { bool } from '../utils';
-import { CBIXParser, listOf, type XmlRecord } from '../xml';
 import { find } from '../xmlReader';
+import { CBIXParser, listOf, type XmlRecord } from '../xmlRecord';
 import { hear } from './hear';
 import type { CQORServer } from './server';
 

@@ -1,6 +1,6 @@
-import type { ErrorParams } from '../../infrastructure/error';
 import { logger } from '../../infrastructure/logging';
 import type { Value } from '../../infrastructure/server';
+import type { ErrorParams } from '../../infrastructure/serverErrors';
 import { CCOMMONError, CQADError } from '../errorsHandler';
 import type { CConversationContext } from './context';
 import { pretendLegDropped } from './pretendedMessages';

@@ -1,6 +1,6 @@
-import { currentCall } from '../../infrastructure/calls';
 import type { HistoryEntry } from '../../infrastructure/conversation';
 import { event } from '../../infrastructure/events';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { maskData } from '../../infrastructure/secrets';
 import type { ErrorPayload } from '../errorsHandler';
 import type { MeetingDocumentJson } from '../meetingDocument';
@@ -204,6 +204,6 @@ export const EVENTS = {
 
 /** The log line of an event. Several places send the same one: a tag behind its name tells which it was. */
 export function eventLine(name: string, info: unknown): string {
-  const sender = currentCall()?.name ?? '';
+  const sender = runningOperation()?.name ?? '';
   return `CommunicationMgr_EVENT::${sender}() : ${name} with info = ${JSON.stringify(maskData(info, true))}`;
 }

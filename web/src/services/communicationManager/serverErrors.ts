@@ -1,6 +1,6 @@
-import type { ErrorParams } from '../../infrastructure/error';
 import { logger } from '../../infrastructure/logging';
 import type { Value } from '../../infrastructure/server';
+import type { ErrorParams } from '../../infrastructure/serverErrors';
 import { CQADError, type ErrorPayload } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';

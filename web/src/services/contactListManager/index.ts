@@ -1,4 +1,3 @@
-import { currentCall } from '../../infrastructure/calls';
 import { clear, keyedRecord } from '../../infrastructure/data';
 import { event } from '../../infrastructure/events';
 import type { JebEvents, PushedContactList } from '../../infrastructure/jebEvents';
@@ -6,6 +5,7 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import type { AnsweredErrorFirst } from '../../infrastructure/outcome';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import type { ContactLists } from '../../infrastructure/ZUK/ZUKContactList';
 import type { ErrorPayload } from '../errorsHandler';
 import { CManager } from '../manager';
@@ -138,7 +138,7 @@ export class CContactListManager extends CManager<typeof EVENTS> {
 
   /** The callback for the running operation's question. An error record names the answer that brought the error. */
   #answered<T = string>(answer: string, step: (value: T) => void): AnsweredErrorFirst<T> {
-    const comment = `${currentCall()?.name} callback : error on ${answer}`;
+    const comment = `${runningOperation()?.name} callback : error on ${answer}`;
     return this.answered({ service: 'ZUKContactList', comment }, step);
   }
 

@@ -1,7 +1,7 @@
-import { currentCall } from '../../infrastructure/calls';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import type { AnsweredErrorFirst } from '../../infrastructure/outcome';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantJson } from '../participantManager';
 import type { CManagerAssistantManager } from '.';
@@ -84,7 +84,7 @@ export class HostRequests extends ManagerPart<CManagerAssistantManager> {
     if (!party) this.manager.refuse('MISSING_PARAMETER_MANAGER_ASSISTANT', missing);
     const { userid, phoneNumber } = party;
     if (!userid && !phoneNumber) {
-      const comment = `${currentCall()?.name}() : JSON ${role} doesn't contain userid or phoneNumber keys !`;
+      const comment = `${runningOperation()?.name}() : JSON ${role} doesn't contain userid or phoneNumber keys !`;
       this.manager.refuse(NO_IDENTITY[role], comment);
     }
     return this.manager.root.participantManager.party(userid, phoneNumber);
@@ -98,7 +98,7 @@ export class HostRequests extends ManagerPart<CManagerAssistantManager> {
   /** The callback for a list of logins. The step gets the people, or nothing in place of an empty list. */
   #listed(step: (people: (ParticipantJson | null)[] | undefined) => void): AnsweredErrorFirst<string[]> {
     const { manager } = this;
-    logger.warn(manager.logCategory, `${currentCall()?.name}() should not be used any more`);
+    logger.warn(manager.logCategory, `${runningOperation()?.name}() should not be used any more`);
     const known = (login: string) => {
       const { participantManager } = manager.root;
       const party = manager.isOwn(login) ? manager.own : participantManager.getInfoParticipant(bareLogin(login));

@@ -1,4 +1,3 @@
-import { currentCall } from '../../infrastructure/calls';
 import {
   type CConference,
   type CConferenceTime,
@@ -9,6 +8,7 @@ import {
 import { toSeconds } from '../../infrastructure/dates';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { maskData } from '../../infrastructure/secrets';
 import { CBADParameterError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
@@ -218,7 +218,11 @@ export class Descriptions extends ManagerPart<CMeetingManager> {
     );
     if (!missing.length) return;
     const details = Object.fromEntries(missing.map(([detail, name]) => [detail, invitee[name]]));
-    participantManager.updateParticipant({ ...details, userid: invitee.userid }, 'userid', currentCall()?.requestId);
+    participantManager.updateParticipant(
+      { ...details, userid: invitee.userid },
+      'userid',
+      runningOperation()?.requestId,
+    );
   }
 }
 

@@ -1,9 +1,9 @@
-import { currentCall } from '../../infrastructure/calls';
 import type { CConference, ConferenceState } from '../../infrastructure/conference';
 import type { CDocumentList } from '../../infrastructure/documents';
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { maskData } from '../../infrastructure/secrets';
 import type { ConnectSuccess } from '../connectionEvents';
 import { CQADError, type ErrorPayload } from '../errorsHandler';
@@ -85,7 +85,7 @@ export class CMeetingManager extends withParts(CManager<typeof EVENTS>, parts) {
   }
 
   override logCall(): void {
-    const { name = '', names = [], args = [], requestId } = currentCall() ?? {};
+    const { name = '', names = [], args = [], requestId } = runningOperation() ?? {};
     const [given, givenId] = args as [unknown, string | undefined];
     logger.info(this.logCategory, () => {
       const parameter = `${names[0]}=${JSON.stringify(maskData(given, true))}`;

@@ -1,7 +1,7 @@
-import { currentCall } from '../../infrastructure/calls';
 import { CConference, type ConferenceAnswer, type ConferenceErrors } from '../../infrastructure/conference';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { bool } from '../../infrastructure/utils';
 import { CBADParameterError } from '../errorsHandler';
 import type { ErrorLabel } from '../labels';
@@ -102,7 +102,7 @@ export class Scheduling extends ManagerPart<CMeetingManager> {
     send: (answered: (answer: ConferenceAnswer | 0) => void) => void,
   ): boolean {
     const { manager } = this;
-    const { name, requestId } = currentCall() ?? {};
+    const { name, requestId } = runningOperation() ?? {};
     if (!manager.initConferenceWithMeetingInfo(filled, info, requestId)) {
       logger.error(this.logCategory, `${name} with requestId ${requestId} FAILED: Bad initialization of conference`);
       return false;

@@ -1,7 +1,7 @@
-import { currentCall } from '../../infrastructure/calls';
 import type { CConference, CRecurrence } from '../../infrastructure/conference';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { CBADParameterError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CMeetingManager } from '.';
@@ -73,7 +73,7 @@ export class TimeQueries extends ManagerPart<CMeetingManager> {
   #find(callId = ''): CConference | undefined {
     const conference = this.manager.library.conferences.conferenceById[callId];
     if (!conference) {
-      logger.error(this.logCategory, `No conference found from the meeting info of ${currentCall()?.name}`);
+      logger.error(this.logCategory, `No conference found from the meeting info of ${runningOperation()?.name}`);
     }
     return conference;
   }

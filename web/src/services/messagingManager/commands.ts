@@ -1,7 +1,7 @@
-import { currentCall } from '../../infrastructure/calls';
 import { logger } from '../../infrastructure/logging';
 import { continued, operationsOf } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import type { MediaSession } from '../../infrastructure/ZUK/ZUKMessaging';
 import { CBADParameterError } from '../errorsHandler';
 import type { ServiceRequest } from '../manager';
@@ -39,7 +39,7 @@ export function voicemailCommands(manager: CMessagingManager) {
   });
 
   const checkedId = (messageId: string | undefined, purpose: string): string => {
-    const operation = `MessagingManager::${currentCall()?.name}()`;
+    const operation = `MessagingManager::${runningOperation()?.name}()`;
     const missing = `no messageId in parameters in order to know which voice message to ${purpose}!`;
     return messageId || manager.refuse(CBADParameterError.getNewInstance(), `${operation} : ${missing}`);
   };

@@ -1,9 +1,9 @@
-import { currentCall } from '../../infrastructure/calls';
 import { event } from '../../infrastructure/events';
 import { freshTime } from '../../infrastructure/ids';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { continued, guard } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import type { MediaSession, MessagingCapabilities } from '../../infrastructure/ZUK/ZUKMessaging';
 import { CZUKError, type ErrorPayload } from '../errorsHandler';
 import { CManager } from '../manager';
@@ -119,7 +119,7 @@ export class CMessagingManager extends withParts(CManager<MessagingEvents>, part
     event: K,
     outcome: Omit<NonNullable<MessagingEvents[K][0]>, 'requestId'>,
   ): void {
-    const requestId = currentCall()?.requestId;
+    const requestId = runningOperation()?.requestId;
     this.announce(event, [{ ...outcome, ...(requestId && { requestId }) }] as unknown as MessagingEvents[K]);
   }
 

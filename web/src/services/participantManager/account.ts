@@ -1,10 +1,10 @@
-import type { ErrorParams } from '../../infrastructure/error';
 import { fill } from '../../infrastructure/fill';
 import { freshTime } from '../../infrastructure/ids';
 import type { Avatar, CLocalUser } from '../../infrastructure/localUser';
 import { logger } from '../../infrastructure/logging';
 import { maskData } from '../../infrastructure/secrets';
 import type { Value } from '../../infrastructure/server';
+import type { ErrorParams } from '../../infrastructure/serverErrors';
 import type { Account } from '../../infrastructure/ZUK/account';
 import { CQADError } from '../errorsHandler';
 import type { ErrorLabel } from '../labels';

@@ -1,7 +1,7 @@
-import { currentCall } from '../../infrastructure/calls';
 import type { CConversation } from '../../infrastructure/conversation';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { operationsOf } from '../../infrastructure/operation';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import type { ErrorLabel } from '../labels';
 import type { CPresentationManager } from '.';
 
@@ -18,7 +18,7 @@ interface OnPage extends InCall {
 /** Ends the running operation where the user doesn't lead the communication, or isn't in it. */
 function needLeader(manager: CPresentationManager, { callId }: InCall, label: ErrorLabel): void {
   if (manager.wanted('communicationManager')?.amIaLeader(callId) !== false) return;
-  manager.refuse(label, `PresentationManager::${currentCall()?.name}() : Operation allowed only for a leader !`);
+  manager.refuse(label, `PresentationManager::${runningOperation()?.name}() : Operation allowed only for a leader !`);
 }
 
 /** What only a leader does in a conversation. Nothing is done where no communication manager tells who leads. */
@@ -29,7 +29,7 @@ export function forLeaders<P extends InCall>(
 ) {
   return command(manager, (params: P, requestId?: string): void => {
     if (!params.callId) {
-      const comment = `PresentationManager::${currentCall()?.name}() : Missing callId parameter !`;
+      const comment = `PresentationManager::${runningOperation()?.name}() : Missing callId parameter !`;
       manager.refuse('MISSING_CALLID_PARAMETER', comment, { requestId: '' });
     }
     needLeader(manager, params, label);

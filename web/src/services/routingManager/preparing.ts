@@ -1,8 +1,8 @@
-import { currentCall } from '../../infrastructure/calls';
 import { isRecord } from '../../infrastructure/data';
 import { operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import { type Destination, destinationsOf, type Route } from '../../infrastructure/records/routing';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { bool } from '../../infrastructure/utils';
 import { CBADParameterError, CZUKError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
@@ -109,7 +109,7 @@ export class Preparing extends ManagerPart<CRoutingManager> {
   }
 
   #report(error: ServiceError | undefined): void {
-    const { name: apiName, requestId: apiRequestId } = currentCall() ?? {};
+    const { name: apiName, requestId: apiRequestId } = runningOperation() ?? {};
     const report =
       error?.resultCode === BAD_NUMBER
         ? CBADParameterError.getNewInstance()

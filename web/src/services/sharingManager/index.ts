@@ -1,7 +1,7 @@
-import { currentCall } from '../../infrastructure/calls';
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { maskData } from '../../infrastructure/secrets';
 import { randomIntFromInterval } from '../../infrastructure/utils';
 import type { Disconnect } from '../connectionEvents';
@@ -82,7 +82,7 @@ export class CSharingManager extends withParts(CManager<typeof EVENTS>, parts) {
   }
 
   override logCall(): void {
-    const { name = '', names = [], args = [] } = currentCall() ?? {};
+    const { name = '', names = [], args = [] } = runningOperation() ?? {};
     const [asked, requestId] = Array.from(args);
     logger.info(this.logCategory, () => {
       const intro = CALLS[name] ?? `CSharingManager::${name}() is called with parameters : `;
@@ -127,7 +127,7 @@ export class CSharingManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   /** The line says what has brought the event: something that was heard, or an operation. */
   protected override describeEvent(event: string, [info]: readonly unknown[]): string {
-    const name = currentCall()?.name ?? '';
+    const name = runningOperation()?.name ?? '';
     const origin = name in this ? name : `Subscribe of ${name}`;
     return `SharingMgr_EVENT::(${origin}) : ${event} : ${JSON.stringify(info)}`;
   }

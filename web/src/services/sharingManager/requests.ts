@@ -1,8 +1,8 @@
-import { currentCall } from '../../infrastructure/calls';
 import type { CConversation } from '../../infrastructure/conversation';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import type { CommandArguments } from '../../infrastructure/server';
 import { randomIntFromInterval } from '../../infrastructure/utils';
 import { encodeXml } from '../../infrastructure/xmlWriter';
@@ -99,13 +99,13 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
   }
 
   #needSessionServer(callId: string): void {
-    const comment = `${currentCall()?.name}() called. But impossible to continue, you are not connected to QAD.`;
+    const comment = `${runningOperation()?.name}() called. But impossible to continue, you are not connected to QAD.`;
     this.manager.needSessionServer({ comment, callId });
   }
 
   #needConversation(callId: string): CConversation {
     const { manager } = this;
-    const comment = `${currentCall()?.name}() called with bad callId:${callId}`;
+    const comment = `${runningOperation()?.name}() called with bad callId:${callId}`;
     return (
       manager.library.conversations.getConversation(callId) ??
       manager.refuse('WRONG_CALLID_PARAMETER', comment, { callId })

@@ -1,8 +1,8 @@
-import { currentCall } from '../../infrastructure/calls';
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { continued, type OperationOptions, operation } from '../../infrastructure/operation';
+import { runningOperation } from '../../infrastructure/runningOperations';
 import { CCATCHError, type ErrorPayload } from '../errorsHandler';
 import type { ErrorLabel } from '../labels';
 import { CManager } from '../manager';
@@ -124,7 +124,7 @@ export class CSocialNetworksManager extends CManager<typeof EVENTS> {
   #ask({ endpoint, label, comment }: Question, { twitterId, count }: AccountRequest, step: (data: unknown) => void) {
     this.logCall();
     if (!twitterId) {
-      const place = `SocialNetworksManager::${currentCall()?.name}`;
+      const place = `SocialNetworksManager::${runningOperation()?.name}`;
       this.refuse('MISSING_TWITTERID_PARAMETER', `${place} : Missing twitterId parameter !`);
     }
     const answered = continued(this, (data: unknown, failure?: string) => {

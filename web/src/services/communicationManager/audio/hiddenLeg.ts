@@ -1,5 +1,5 @@
-import { currentCall } from '../../../infrastructure/calls';
 import { logger } from '../../../infrastructure/logging';
+import { runningOperation } from '../../../infrastructure/runningOperations';
 import type { CConversationContext } from '../context';
 
 /** Milliseconds until the server has dropped a leg. */
@@ -10,7 +10,7 @@ export function dropHiddenLeg({ conversation, manager }: CConversationContext): 
   const leg = conversation?.call.getMyId('hidden');
   if (!leg) return false;
   const text = 'ask QAD to drop a hidden leg that disturbs QOR way of running, legId=';
-  logger.info(manager.logCategory, `CommunicationMgr::${currentCall()?.name}() : ${text}${leg.id}`);
+  logger.info(manager.logCategory, `CommunicationMgr::${runningOperation()?.name}() : ${text}${leg.id}`);
   conversation?.call.modifyLeg('drop', [leg.id]);
   return true;
 }

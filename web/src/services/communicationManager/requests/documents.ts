@@ -1,8 +1,8 @@
-import { currentCall } from '../../../infrastructure/calls';
 import type { CConversation } from '../../../infrastructure/conversation';
 import type { CDocument, UploadOptions, UploadResult } from '../../../infrastructure/documents';
 import { logger } from '../../../infrastructure/logging';
 import { type Failure, guard, operation } from '../../../infrastructure/operation';
+import { runningOperation } from '../../../infrastructure/runningOperations';
 import type { ErrorLabel } from '../../labels';
 import { ManagerPart } from '../../managerParts';
 import { CMeetingDocument } from '../../meetingDocument';
@@ -79,7 +79,7 @@ export class Documents extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const conversation = manager.library.conversations.getConversation(callId);
     if (conversation && manager.amIaLeader(callId)) return conversation;
-    const comment = `CommunicationManager::${currentCall()?.name}() : Operation allowed only for a leader !`;
+    const comment = `CommunicationManager::${runningOperation()?.name}() : Operation allowed only for a leader !`;
     return manager.refuse(label, comment);
   }
 

@@ -1,7 +1,7 @@
-import { currentCall } from '../../../infrastructure/calls';
 import { logger } from '../../../infrastructure/logging';
 import { continued, Ending } from '../../../infrastructure/operation';
 import type { Finished } from '../../../infrastructure/outcome';
+import { runningOperation } from '../../../infrastructure/runningOperations';
 import { CBADParameterError } from '../../errorsHandler';
 import type { ErrorLabel } from '../../labels';
 import type { CParticipant } from '../../participantManager';
@@ -16,14 +16,14 @@ export function needCallRef(manager: CCommunicationManager, callId: string | und
   throw new Ending(() => {
     logger.warn(
       manager.logCategory,
-      `The exchange has no call of the user's in ${callId}: ${currentCall()?.name} ends`,
+      `The exchange has no call of the user's in ${callId}: ${runningOperation()?.name} ends`,
     );
   });
 }
 
 /** Tells the host that the running operation brings nobody into a call. The call id is that of a running call. */
 export function tellNoCall(manager: CCommunicationManager, cause: string, callid?: string): void {
-  manager.announce('onComMg_dialingFailure', [{ requestId: currentCall()?.requestId, callid, cause }]);
+  manager.announce('onComMg_dialingFailure', [{ requestId: runningOperation()?.requestId, callid, cause }]);
 }
 
 /** Ends the running operation with that. */

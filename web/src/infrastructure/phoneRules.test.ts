@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Session, startSession, wait } from '../../../dev/sessionTesting';
-import { CPhoneNumber, CPhoneRules } from './phone';
+import { CPhoneNumber, CPhoneRules } from './phoneRules';
 
 let session: Session['session'];
 let server: Session['server'];

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
-import { findChromium, launchChromium, openStartDocument } from './chromium';
+import { findChromium, launchChromium, openStartDocument } from '../chromium';
 
 /** Prints what the app's web view has to load, and how soon the host hears that the middleware is there. */
 const script = gzipSync(readFileSync('web/middleware.js')).length;

@@ -1,9 +1,9 @@
-import { usePlatform } from '../web/src/platform';
-import { nodePlatform } from '../web/src/platform/node';
-import { start } from '../web/src/ui_android/start';
-import { signIn } from './phone';
-import { Company } from './server/company';
-import { RecordingHost } from './testing';
+import { usePlatform } from '../../web/src/platform';
+import { nodePlatform } from '../../web/src/platform/node';
+import { start } from '../../web/src/ui_android/start';
+import { signIn } from '../phone';
+import { Company } from '../server/company';
+import { RecordingHost } from '../testing';
 
 /** Prints how long a user with much of everything waits until all is there, at a company server that answers at once. */
 const [CONTACTS, MEETINGS, CALLS] = [500, 50, 500];

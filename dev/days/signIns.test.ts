@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
-import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import { seconds, startMiddleware } from './middlewareTesting';
-import { GATE, PRIVATE, PUBLIC } from './server/webServices';
+import type { CCoreLibrary } from '../../web/src/infrastructure/library';
+import { seconds, startMiddleware } from '../middlewareTesting';
+import { GATE, PRIVATE, PUBLIC } from '../server/webServices';
 import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**
@@ -10,7 +10,7 @@ import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './
  *
  * Each seed makes a day of its own, always the same, and a failure tells its story. To search further:
  *
- *     CHAOS=1000-1400 npx vitest run dev/chaos.test.ts
+ *     CHAOS=1000-1400 npx vitest run dev/days/signIns.test.ts
  */
 /** Days that once ended badly, each in its own way. */
 const KNOWN = [8, 32, 54, 79, 82, 84, 109, 155, 168, 256, 287, 306, 312, 347, 375, 383];

@@ -1,9 +1,9 @@
 import { vi } from 'vitest';
-import { startCalling } from './calling';
+import { startCalling } from '../calling';
+import { seconds } from '../middlewareTesting';
+import { pyxSoftphoneCompany } from '../routing';
+import { Company } from '../server/company';
 import { CallingUser } from './callingUser';
-import { seconds } from './middlewareTesting';
-import { pyxSoftphoneCompany } from './routing';
-import { Company } from './server/company';
 import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 
 /**
@@ -11,7 +11,7 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
  * the connection has its moods. Then all is well, and everybody hangs up: no call, notice or session may be left at the
  * host, and the next call has to reach the user.
  *
- *     CHAOS=1-400 npx vitest run dev/callDays.test.ts
+ *     CHAOS=1-400 npx vitest run dev/days/calls.test.ts
  */
 /** Days full of calls and breaks. */
 const KNOWN = [14, 241, 1001, 1055, 1182, 1297];

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Session, startSession, wait } from '../../../dev/sessionTesting';
-import { CMessage, CMessageList, type DeferredMessage } from './messages';
+import { CMessage, CMessageList, type DeferredMessage } from './deferredMessages';
 
 let session: Session['session'];
 let server: Session['server'];

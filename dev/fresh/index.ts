@@ -2,9 +2,9 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { resolve } from 'node:path';
 import { Script } from 'node:vm';
-import { SCRIPT } from './fresh.build';
+import { SCRIPT } from './build';
 
-export type Modules = typeof import('./fresh.modules');
+export type Modules = typeof import('./modules');
 
 type Run = (exports: object, module: { exports: Modules }, require: NodeJS.Require) => void;
 

@@ -1,5 +1,5 @@
 import { mkdirSync, renameSync } from 'node:fs';
-import { bundle } from './build.js';
+import { bundle } from '../build.js';
 
 export const SCRIPT = '.build/middlewareForTests.cjs';
 
@@ -8,7 +8,7 @@ export default async function setup(): Promise<void> {
   mkdirSync('.build', { recursive: true });
   const file = `${SCRIPT}.${process.pid}`;
   await bundle({
-    input: 'dev/fresh.modules.ts',
+    input: 'dev/fresh/modules.ts',
     platform: 'node',
     output: { file, format: 'cjs', sourcemap: 'inline' },
   });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Session, startSession, wait } from '../../../dev/sessionTesting';
-import { type ErrorEvents, getErrorHandler } from './error';
-import { getWarningHandler } from './warning';
+import { type ErrorEvents, getErrorHandler } from './serverErrors';
+import { getWarningHandler } from './serverWarnings';
 
 let session: Session['session'];
 let server: Session['server'];

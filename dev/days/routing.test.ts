@@ -1,15 +1,15 @@
 import { vi } from 'vitest';
-import { type Destination, destinationsOf, type Route } from '../web/src/infrastructure/records/routing';
-import { logIn, seconds } from './middlewareTesting';
-import { place, pyxCompany, startRouting } from './routing';
-import { PRIVATE } from './server/webServices';
+import { type Destination, destinationsOf, type Route } from '../../web/src/infrastructure/records/routing';
+import { logIn, seconds } from '../middlewareTesting';
+import { place, pyxCompany, startRouting } from '../routing';
+import { PRIVATE } from '../server/webServices';
 import { type Day, type Deed, type Dice, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**
  * Bad days of somebody who takes his calls at his desk, at home and at his computer. Then all is well, and his host has to
  * show where they ring, with the softphone or the mini user agent that this needs, and with nothing else running.
  *
- *     CHAOS=1-100 npx vitest run dev/routingDays.test.ts
+ *     CHAOS=1-100 npx vitest run dev/days/routing.test.ts
  */
 const KNOWN = [16, 39, 45, 52, 67];
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startLog } from '../../../dev/testing';
-import { CBIXParser } from './xml';
+import { CBIXParser } from './xmlRecord';
 
 const parser = new CBIXParser();
 

@@ -1,6 +1,6 @@
-import { type ErrorParams, singleMapper } from './error';
 import { CEventDispatcher, event } from './events';
 import type { CQORServer, Value } from './server';
+import { type ErrorParams, singleMapper } from './serverErrors';
 import { readPairs } from './settings';
 
 const EVENTS = {

@@ -3,7 +3,7 @@
 // biome-ignore lint/complexity/noBannedTypes: any operation, only compared and named
 export type Operation = Function;
 
-export interface Call {
+export interface RunningOperation {
   readonly name: string;
   /** The names of its parameters, in order. */
   readonly names: readonly string[];
@@ -34,28 +34,28 @@ export interface OperationOptions {
   name?: string;
 }
 
-const running: Call[] = [];
+const running: RunningOperation[] = [];
 
-export function enterCall(call: Call): void {
+export function enterOperation(call: RunningOperation): void {
   running.push(call);
 }
 
-export function leaveCall(): void {
+export function leaveOperation(): void {
   running.pop();
 }
 
-/** The running operation. */
-export function currentCall(): Call | undefined {
+/** The innermost one. */
+export function runningOperation(): RunningOperation | undefined {
   return running[running.length - 1];
 }
 
 /** The innermost running call of this operation. */
-export function callOf(operation: Operation): Call | undefined {
+export function callOf(operation: Operation): RunningOperation | undefined {
   return running.filter((call) => call.operation === operation).at(-1);
 }
 
 /** The names of this call and its callers, innermost first. */
-export function callersFrom(call: Call | undefined, most: number): string[] {
+export function callersFrom(call: RunningOperation | undefined, most: number): string[] {
   if (!call) return [];
   const from = running.lastIndexOf(call);
   return running

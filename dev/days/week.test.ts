@@ -1,9 +1,9 @@
 import { vi } from 'vitest';
+import { collectGarbage, countHeld } from '../memory';
+import { logIn, seconds, startSignedIn } from '../middlewareTesting';
+import { Company } from '../server/company';
 import { COLLEAGUES, type Colleague, FOLLOWED, passwordOf, startColleague } from './colleague';
-import { collectGarbage, countHeld } from './memory';
-import { logIn, seconds, startSignedIn } from './middlewareTesting';
 import { Screen } from './screen';
-import { Company } from './server/company';
 import { type Day, diary, dice, testDays } from './weather';
 
 /**
@@ -11,7 +11,7 @@ import { type Day, diary, dice, testDays } from './weather';
  * and look at their histories, on good days and bad. Then all is well, and each phone has to show what the company knows:
  * the same as a new phone of its user that has just signed in.
  *
- *     CHAOS=1-100 npx vitest run dev/week.test.ts
+ *     CHAOS=1-100 npx vitest run dev/days/week.test.ts
  */
 const KNOWN = [1];
 

@@ -1,15 +1,15 @@
 import { EventEmitter } from 'node:events';
-import { CUserList } from '../web/src/infrastructure/contacts';
-import { CEventDispatcher, event } from '../web/src/infrastructure/events';
-import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import { logger } from '../web/src/infrastructure/logging';
-import { CQORServer } from '../web/src/infrastructure/server';
-import { CStorage } from '../web/src/infrastructure/storage';
-import { type HttpClient, usePlatform } from '../web/src/platform';
-import { nodePlatform } from '../web/src/platform/node';
-import type { CCommunicationManager } from '../web/src/services/communicationManager';
-import { start } from '../web/src/ui_android/start';
-import { line } from './server/sessionServer';
+import { CUserList } from '../../web/src/infrastructure/contacts';
+import { CEventDispatcher, event } from '../../web/src/infrastructure/events';
+import type { CCoreLibrary } from '../../web/src/infrastructure/library';
+import { logger } from '../../web/src/infrastructure/logging';
+import { CQORServer } from '../../web/src/infrastructure/server';
+import { CStorage } from '../../web/src/infrastructure/storage';
+import { type HttpClient, usePlatform } from '../../web/src/platform';
+import { nodePlatform } from '../../web/src/platform/node';
+import type { CCommunicationManager } from '../../web/src/services/communicationManager';
+import { start } from '../../web/src/ui_android/start';
+import { line } from '../server/sessionServer';
 
 /** Prints what costs the middleware's hot paths beside something well known, measured in the same run. */
 const COUNT = 1_000_000;

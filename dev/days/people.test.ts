@@ -1,8 +1,8 @@
 import { vi } from 'vitest';
-import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import type { CallEntry } from '../web/src/services/participantManager/callParty';
-import { seconds, startSignedIn } from './middlewareTesting';
-import { PRIVATE } from './server/webServices';
+import type { CCoreLibrary } from '../../web/src/infrastructure/library';
+import type { CallEntry } from '../../web/src/services/participantManager/callParty';
+import { seconds, startSignedIn } from '../middlewareTesting';
+import { PRIVATE } from '../server/webServices';
 import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**
@@ -10,7 +10,7 @@ import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './
  * connection has its moods. Then all is well: everybody is known, under each of his names as the same person, and whoever
  * has asked for somebody has been answered once.
  *
- *     CHAOS=1-400 npx vitest run dev/peopleDays.test.ts
+ *     CHAOS=1-400 npx vitest run dev/days/people.test.ts
  */
 /** Days on which somebody once waited for ever. */
 const KNOWN = [3, 13, 19, 51];
