@@ -79,6 +79,25 @@ test('whoever joins again while he is leaving on a slow network is in the meetin
   expect(audio('conf1')).toBe('Conversation');
 });
 
+test('whoever comes back at once into a meeting that has gone on without him stays in it', async () => {
+  const { manager, audio, company } = await startMeeting();
+  const { calls, conversations } = company;
+  conversations.change(() => {
+    const meeting = conversations.begin(AL, 'conf1');
+    meeting.pairs['bix_conference'] = 'true';
+    calls.open(meeting);
+    calls.invite(meeting, BO, BO);
+  });
+  calls.act('bo', 'answer');
+  manager.joinMeetingWithAudio('conf1', 'r1');
+  await seconds(2);
+  manager.releaseCall('conf1');
+  await seconds(0.3);
+  manager.joinMeetingWithAudio('conf1', 'r2');
+  await seconds(3);
+  expect(audio('conf1')).toBe('Conversation');
+});
+
 test('the bridge calls the device that he has chosen, or any number', async () => {
   const { manager, told, company } = await startMeeting();
   const { local } = manager.me;

@@ -1,3 +1,4 @@
+import type { CCallLeg } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
 import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
@@ -155,12 +156,13 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
 
   #leaveCall(callId: string): void {
     const { manager } = this;
-    const callRef = manager.getMyWuzAudioCallRef(callId);
+    const leg = manager.myAudio(callId);
+    const callRef = leg?.wuz_call_ref;
     const align = continued(this, (error?: ServiceError) => {
       const { resultCode, comment } = error ?? {};
       if (error) logger.warn(this.logCategory, `The call ${callId} can't be left : ${resultCode} ${comment}`);
       const isUnknown = resultCode === 'ERROR_SERVICE' && comment?.includes('Call Reference not found');
-      if (!error || isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, callRef));
+      if (!error || isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, leg, callRef));
     });
     if (!this.#leave(callRef, align)) return;
     const routing = manager.root.startedManager('routingManager');
@@ -177,13 +179,13 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   }
 
   /** Nobody will tell the call's end any more. The user may have called again meanwhile. */
-  #align(callId: string, callRef: string | undefined): void {
+  #align(callId: string, leg: CCallLeg | undefined, callRef: string | undefined): void {
     const { manager } = this;
     const context = manager.getConversationContext(callId);
     if (!context) return;
     const status = context.participantsStatus[manager.me.userId ?? ''];
     if (context.audioFsm.current === 'Idle' && !status?.audioLeg) return;
-    if (manager.getMyWuzAudioCallRef(callId) !== callRef) return;
+    if (manager.myAudio(callId) !== leg || leg?.wuz_call_ref !== callRef) return;
     if (context.mediasStatus.im) releaseDevices(context, 'all');
     manager.endOwnAudio(callId);
   }
