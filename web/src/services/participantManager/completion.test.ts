@@ -29,3 +29,16 @@ test('whoever is looked for by his address and his number at once is one record'
   expect(people.party('5001')).toMatchObject({ userid: 'bo@example.com', nickname: 'Nick' });
   expect(people.party('5001')).toBe(people.party('bo@example.com'));
 });
+
+test('who the servers could not name while they were away is found when they are back', async () => {
+  const { root, company, events } = await startSignedIn('participantManager');
+  company.reachable = false;
+  company.session.pipe?.cut();
+  const isFound = () => JSON.stringify(events()).includes('"login":"cy"');
+  expect(root.participantManager.party('5002')?.type).toBe('PENDING');
+  await seconds(30);
+  expect(isFound()).toBe(false);
+  company.reachable = true;
+  await seconds(60);
+  expect(isFound()).toBe(true);
+});

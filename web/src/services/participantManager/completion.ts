@@ -2,7 +2,7 @@ import { fill } from '../../infrastructure/fill';
 import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
-import { isUnhurried } from '../../infrastructure/unhurried';
+import { isUnhurried, unhurried } from '../../infrastructure/unhurried';
 import type { ContactProfile } from '../../infrastructure/ZUK/ZUKContactProfile';
 import { type Identity, type IdentityKind, userIdKey } from '../identity';
 import { ManagerPart } from '../managerParts';
@@ -18,9 +18,20 @@ export type Found = (participant: CParticipant) => void;
 export class Completion extends ManagerPart<CParticipantManager> {
   /** Those under way, by what is looked for. */
   readonly #searches = new Map<string, Search>();
+  /** Of whom the directory couldn't tell. */
+  readonly #missed = new Map<string, Identity>();
 
   override forgetUser(): void {
     this.#searches.clear();
+    this.#missed.clear();
+  }
+
+  /** The servers are back: whoever has called meanwhile gets his name now. */
+  searchAgain(): void {
+    const missed = [...this.#missed.values()];
+    unhurried(() => {
+      for (const { text, kind } of missed) this.getZUKParticipant(text, kind);
+    });
   }
 
   /**
@@ -38,8 +49,12 @@ export class Completion extends ManagerPart<CParticipantManager> {
       return;
     }
     if (earlier) waiting.push(...earlier.giveUp());
-    const search = new Search(this.manager, { kind: type, text: ident }, waiting, () => this.#searches.delete(key));
+    const identity = { kind: type, text: ident };
+    const search = new Search(this.manager, identity, waiting, (isMissed) => {
+      if (this.#searches.delete(key) && isMissed) this.#missed.set(key, identity);
+    });
     this.#searches.set(key, search);
+    this.#missed.delete(key);
     const { looksNoNumbersUp } = frontEnd(this.manager.root.applicationType);
     if (type !== 'phoneNumber') search.askDirectory();
     else if (looksNoNumbersUp) search.takeNumberAsItIs();
@@ -60,9 +75,9 @@ class Search {
   /** He is among those who are known. */
   #isStored = false;
   #isOver = false;
-  readonly #ended: () => void;
+  readonly #ended: (isMissed: boolean) => void;
 
-  constructor(manager: CParticipantManager, identity: Identity, waiting: Found[], ended: () => void) {
+  constructor(manager: CParticipantManager, identity: Identity, waiting: Found[], ended: (isMissed: boolean) => void) {
     this.#manager = manager;
     this.#identity = identity;
     this.#participant = strangerBehind(identity);
@@ -94,7 +109,7 @@ class Search {
       this.#takeWhatIsTold('filled');
       this.#manager.updateIMCapabilities(this.#participant);
       this.#announce();
-      this.#end();
+      this.#end(true);
       return;
     }
     const isColleague = isCompanyUser(profile);
@@ -246,9 +261,9 @@ class Search {
     };
   }
 
-  #end(): void {
+  #end(isMissed = false): void {
     if (this.#isOver) return;
-    this.#ended();
+    this.#ended(isMissed);
     for (const found of this.giveUp()) found(this.#participant);
   }
 }

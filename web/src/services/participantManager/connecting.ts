@@ -81,6 +81,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     if (root.startedManager('managerAssistantManager')) localParticipant.getManagerAssistantRole();
     else logger.warn(this.logCategory, 'Without the manager/assistant manager the user has no role');
     if (!isReconnect) return;
+    manager.searchAgain();
     manager.reloadSubcribePresenceRequest();
     if (!localParticipant.devices?.length) return;
     const requestId = `QOR_RefreshDevicesStateConnectSuccess_${freshTime()}`;
