@@ -80,6 +80,23 @@ test('a call goes on through a break of the connection, and ends when it has end
   expect([manager.conversationContexts, manager.library.conversations.conversations]).toEqual([{}, {}]);
 });
 
+test('who has answered and was sent on during a break talks on, and sees no notice', async () => {
+  const { phone, answer, company } = await startRinging();
+  const sendOn = async () => {
+    await answer();
+    company.calls.act('bo', 'blindTransfer', { transferTo: '5002' });
+  };
+  expect(await breakOff(phone, () => void sendOn())).toEqual([
+    'closeInvitation',
+    'sipSessionConnected',
+    'back',
+    'addParticipant',
+    'closeInvitation',
+    'callMediaOpened Conversation',
+    `removeParticipant ${BO}`,
+  ]);
+});
+
 test('a call that only the server lets ring ends with the connection, and comes again after it', async () => {
   const { phone } = await startRinging('desk');
   const again = ['newCommunication', 'addParticipant', 'addParticipant'];

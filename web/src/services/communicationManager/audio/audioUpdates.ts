@@ -122,7 +122,9 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
 
   IncomingRing(context, call, legs) {
     const { id, manager, audioFsm } = context;
-    if (context.isLocalUserTheCaller() !== false && call['jeb.callData.state'] !== 'ACTIVE') return;
+    // Whoever has answered may have been sent on meanwhile, and waits for somebody else to answer.
+    const hasAnswered = call['jeb.callData.state'] === 'ACTIVE' || call['jeb.cause'] === 'TRANSFERRED';
+    if (context.isLocalUserTheCaller() !== false && !hasAnswered) return;
     for (const leg of ownAudio(context, legs)) {
       if (codeOf(leg) === LegCode.connected) return audioFsm.ev_offHook(call);
       if (!manager.isRCCActivated) continue;
