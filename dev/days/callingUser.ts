@@ -114,10 +114,15 @@ export class CallingUser {
 
   /** What the host shows of his calls otherwise than the exchange has them. */
   compare(): string[] {
-    const { conversations, people } = this.#phone.company;
+    const { company, manager } = this.#phone;
+    const { conversations, people } = company;
+    const [phone] = people.hire(this.#login).devices;
     const own = [...conversations.all.values()].flatMap((conversation) => {
       const leg = conversation.legOf(people.userIdOf(this.#login), 'audio');
       if (!leg) return [];
+      // What rings on his other devices only needs no notice, unless he answers there from here.
+      const ringsElsewhere = leg.state === 'RINGING_INCOMING' && leg.deviceId !== phone?.id && !manager.isRCCActivated;
+      if (ringsElsewhere && !this.notices.some(({ callId }) => callId === conversation.id)) return [];
       // Whoever is sent on by others goes on talking to the host while it rings there.
       const known = leg.isSentOn ? this.shown.get(conversation.id) : undefined;
       // A conference calls him because he wants it to.
