@@ -103,6 +103,17 @@ test('a call that only the server lets ring ends with the connection, and comes 
   expect(await breakOff(phone)).toEqual(['closeInvitation', 'closeCommunication', 'back', ...again]);
 });
 
+test('a call that came over a connection which broke before it stood ends when it has ended meanwhile', async () => {
+  const phone = await startSignedIn('communicationManager');
+  const { session, calls } = phone.company;
+  const { greeting } = session;
+  session.greeting = greeting.slice(0, -1);
+  calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  expect(await breakOff(phone)).toContain('newCommunication');
+  session.greeting = greeting;
+  expect(await breakOff(phone, () => calls.act('bo', 'dropMe'))).toContain('closeCommunication');
+});
+
 test('without the web services alone nothing ends, and nothing is told again', async () => {
   const { phone, manager, company, context } = await startRinging('desk');
   heard(phone);

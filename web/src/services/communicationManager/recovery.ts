@@ -61,11 +61,16 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       }
     }
     for (const context of this.#contexts) {
-      if (!manager.isQUIBEL_ModeCurrentlyUsed(context.id)) context.tag = 'disconnected';
+      this.#doubt(context);
       if (isPipeBroken && context.hangUpUsingTamsa === 'hangUpShouldBeDone') showEnd(context);
       if (!isPipeAlive) this.#mark(context);
     }
     if (isPipeBroken) this.#endOldMessages();
+  }
+
+  /** Only the exchange knows whether the call lives. */
+  #doubt(context: CConversationContext): void {
+    if (!this.manager.isQUIBEL_ModeCurrentlyUsed(context.id)) context.tag = 'disconnected';
   }
 
   #mark({ id, conversation, mediasStatus }: CConversationContext): void {
@@ -103,6 +108,10 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     manager.root.systemManager.areMandatoriesManagersCreated('communicationManager', NEEDED);
     manager.reportReady(true);
     manager.QADConnectionHasBeenDone = true;
+    // Some may have come over a connection that broke again before it stood.
+    for (const context of this.#contexts) {
+      if (!isFirst && context.conversation?.call.getMyId('audio')) this.#doubt(context);
+    }
     this.#askForCalls(isFirst);
     for (const { id, hangUpUsingTamsa } of this.#contexts) {
       if (hangUpUsingTamsa === 'HangUpMustBeDone') manager.releaseCall(id);
