@@ -1,8 +1,7 @@
 import { vi } from 'vitest';
-import { startCalling } from '../calling';
+import { startAtComputer, startCalling } from '../calling';
 import { seconds } from '../middlewareTesting';
 import { pyxSoftphoneCompany } from '../routing';
-import { Company } from '../server/company';
 import { CallingUser } from './callingUser';
 import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 
@@ -17,12 +16,14 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 const KNOWN = [14, 241, 1001, 1055, 1182, 1297];
 /** The same for a PYX user, who is called while nobody can say who calls. */
 const KNOWN_PYX = [111];
+/** The same at his computer, where he hands a call on while the connection is broken. */
+const KNOWN_COMPUTER = [50];
 
-async function live(seed: number, company = new Company()): Promise<Day> {
+async function live(seed: number, starting = startCalling()): Promise<Day> {
   const decide = dice(seed);
   const { random, pick, upTo, happen } = decide;
-  const phone = await startCalling({ company });
-  const { manager, root, softphone } = phone;
+  const phone = await starting;
+  const { company, manager, root, softphone } = phone;
   vi.spyOn(Math, 'random').mockImplementation(random);
   const { note, story } = diary();
   const weather = new Weather(company, dice(-seed), note);
@@ -108,4 +109,7 @@ async function live(seed: number, company = new Company()): Promise<Day> {
 }
 
 testDays('day %i on the phone ends well', KNOWN, live);
-testDays('day %i on a PYX phone ends well', KNOWN_PYX, (seed) => live(seed, pyxSoftphoneCompany()));
+testDays('day %i on a PYX phone ends well', KNOWN_PYX, (seed) =>
+  live(seed, startCalling({ company: pyxSoftphoneCompany() })),
+);
+testDays('day %i at a PYX computer ends well', KNOWN_COMPUTER, (seed) => live(seed, startAtComputer()));

@@ -68,9 +68,10 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     if (isPipeBroken) this.#endOldMessages();
   }
 
-  /** Only the exchange knows whether the call lives. */
+  /** Only the exchange knows whether the call lives, unless the user's computer carries it. */
   #doubt(context: CConversationContext): void {
-    if (!this.manager.isQUIBEL_ModeCurrentlyUsed(context.id)) context.tag = 'disconnected';
+    const isOnComputer = !!context.SIPSessionId && this.manager.isQUIBEL_ModeCurrentlyUsed(context.id);
+    if (!isOnComputer) context.tag = 'disconnected';
   }
 
   #mark({ id, conversation, mediasStatus }: CConversationContext): void {
