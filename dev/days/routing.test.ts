@@ -34,7 +34,7 @@ async function live(seed: number): Promise<Day> {
 
   /** The requests whose outcome the host hasn't heard. */
   const open = new Set<string>();
-  let shown = '';
+  let shown = placesOf(company.routing.of('al').presentation);
   onEvent(({ name, data }) => {
     if (!name.startsWith('onRoutingMgr')) return;
     const text = JSON.stringify(data);
