@@ -63,13 +63,17 @@ test('a supervisor and two agents see what concerns them, after a break too', as
   expect(await hear(logOut)).toEqual(['bo takes none', 'bo takes none', 'bo takes none']);
 });
 
-test('what changes in a group while it is being read is known afterwards', async () => {
-  const { company, root, events } = await startSignedIn('supervisionManager', 'huntingGroupManager');
+function delayAnswers(company: Company): void {
   const handle = company.handle.bind(company);
   company.handle = (request, reply) => {
     const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), 200);
     handle(request, { ...reply, send });
   };
+}
+
+test('what changes in a group while it is being read is known afterwards', async () => {
+  const { company, root, events } = await startSignedIn('supervisionManager', 'huntingGroupManager');
+  delayAnswers(company);
   const supervision = root.supervisionManager as CSupervisionManager;
   supervision.getGroup({ groupId: 'g1' });
   (root.huntingGroupManager as CHuntingGroupManager).getHuntingGroups();
@@ -84,6 +88,18 @@ test('what changes in a group while it is being read is known afterwards', async
   for (const role of ['SUPERVISED', 'SUPERVISOR']) company.groups.set('g1', 'al', { roles: [role] });
   await seconds(1);
   expect(supervision.myGroups['g1']).toMatchObject({ myRole: 'SUPERVISOR', myRights: 'SUPERVISOR' });
+});
+
+test('so is what changes while an older server is asked for the modes of the groups', async () => {
+  const company = new Company({ product: '10' });
+  const { root, events } = await startSignedIn('supervisionManager', { company });
+  delayAnswers(company);
+  (root.supervisionManager as CSupervisionManager).getMyGroups('r1');
+  await seconds(0.3);
+  company.groups.set('g1', 'bo', { rights: ['SUPERVISED'] });
+  await seconds(1);
+  const answers = events().flatMap(([, data]) => (data as { groups?: { members: object[] }[] }).groups ?? []);
+  expect(answers.at(-1)?.members).toHaveLength(2);
 });
 
 const colleagues = Array.from({ length: 150 }, (_, index) => `p${index}`);

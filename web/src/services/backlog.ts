@@ -4,8 +4,8 @@ import type { AnyManager } from './managerParts';
 const LONGEST_PIECE = 10_000;
 
 /**
- * Work that nobody waits for, one piece after the other. After a sign-in there may be thousands: what a call needs of the
- * same service would wait behind them. The step says when its piece is done.
+ * Work that goes on one piece after the other: its order counts, or nobody waits for it. After a sign-in there may be
+ * thousands of pieces, and what a call needs of the same service would wait behind them. The step says when its piece is done.
  */
 export class Backlog<T extends object> {
   readonly #manager: AnyManager;

@@ -108,7 +108,8 @@ function delayHistory(company: Company): (count: number) => void {
   return (count) => {
     company.handle = (request, reply) => {
       const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), count * 1000);
-      handle(request, request.path.endsWith('/comlog') ? { ...reply, send } : reply);
+      const isMeant = /\/comlog$|getCallRecords/.test(request.path + request.body);
+      handle(request, isMeant ? { ...reply, send } : reply);
     };
   };
 }
@@ -186,10 +187,19 @@ test('the first history shows a call as seen that was seen on another phone mean
   const al = await start({ company });
   company.history.acknowledge('al', [seen]);
   expect(await hear(al, undefined, 5)).toEqual(['newItem 1001 audio Ek', 'loadComplete']);
-  const again = await start({ company });
-  company.history.delete('al');
-  expect(await hear(again, undefined, 10)).toEqual(['loadComplete']);
 });
+
+test.each([{}, { api: '7.3', product: '7' }])(
+  'no call comes back that was deleted with all others meanwhile %o',
+  async (server) => {
+    const company = new Company(server);
+    company.history.add('al', {});
+    delayHistory(company)(2);
+    const al = await start({ company });
+    company.history.delete('al');
+    expect(await hear(al, undefined, 10)).toEqual(['loadComplete']);
+  },
+);
 
 test('after a break only what is new is asked for, unless the last load is too old', async () => {
   const company = new Company();

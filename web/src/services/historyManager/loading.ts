@@ -24,6 +24,8 @@ interface Load {
   readonly awaited: Set<Source>;
   /** When they were asked. */
   readonly time: string;
+  /** All calls have been deleted meanwhile: the answer may still have them, and is asked for again. */
+  isOutdated?: boolean;
 }
 
 /** Loading the history at each connection, and showing the host all of it. */
@@ -49,9 +51,8 @@ export class Loading extends ManagerPart<CHistoryManager> {
       this.#loadLater(connection),
     );
     manager.hear(library.communicationsLog, 'onCommunicationsLogComplete', (records) => this.#takeCalls(records));
-    // An answer on its way would bring back what has been deleted.
     manager.hear(library.jebEvents, 'onAllCommunicationLogDeleted', () => {
-      if (this.#current?.awaited.has('calls')) this.#load(false);
+      if (this.#current?.awaited.has('calls')) this.#current.isOutdated = true;
     });
   }
 
@@ -141,6 +142,11 @@ export class Loading extends ManagerPart<CHistoryManager> {
 
   /** The load has ended, maybe with what was held before. */
   #takeCalls(records: readonly HistoryRecord[]): void {
+    const load = this.#current;
+    if (load?.isOutdated) {
+      this.#load(false);
+      return;
+    }
     try {
       unhurried(() => this.#keepAll(records));
     } catch (error) {
@@ -148,7 +154,6 @@ export class Loading extends ManagerPart<CHistoryManager> {
       const comment = `Can't get onCommunicationsLogComplete : Error in HistoryManager :${reason}`;
       this.manager.report(CStartUpError.getNewInstance(), { comment });
     }
-    const load = this.#current;
     if (!load) return;
     // An older server's failure looks like an empty history.
     if (records.length) this.#heldUntil = load.time;

@@ -84,13 +84,6 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     this.#locate((urls) => this.manager.getDeviveNumberAndRetreiveDeviceManagement(urls));
   }
 
-  /** Asks where the configurations lie. Nobody waits for it once the softphone stops, or takes another configuration. */
-  #locate(step: (urls?: Addresses) => void): void {
-    const { fetch, library } = this.manager;
-    fetch.begin();
-    library.zukProtocol.getDeviceManagementUrl(fetch.whileCurrent(step));
-  }
-
   /** The same, once the server has said where it lies. */
   @operation({ names: ['urls'], report: 'record' })
   getDeviveNumberAndRetreiveDeviceManagement(urls?: Addresses): void {
@@ -104,6 +97,13 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
   @operation({ names: ['deviceNumber'], report: 'record' })
   retreiveDeviceManagementForSipDevice(deviceNumber: string): void {
     this.#locate((urls) => this.manager.retreiveDeviceManagement(urls, deviceNumber));
+  }
+
+  /** Asks where the configurations lie. Nobody waits for it once the softphone stops, or takes another configuration. */
+  #locate(step: (urls?: Addresses) => void): void {
+    const { fetch, library } = this.manager;
+    fetch.begin();
+    library.zukProtocol.getDeviceManagementUrl(fetch.whileCurrent(step));
   }
 
   @operation({ names: ['urls', 'deviceNumber'] })

@@ -35,7 +35,7 @@ test('whom nobody has needed leaves the store ten minutes after the start, and c
   for (const text of [BO, '0891234567']) people.party(text);
   await seconds(2);
   const bo = people.getInfoParticipant(BO);
-  if (bo) bo.wasUsed = undefined;
+  Object.assign(bo as object, { wasUsed: undefined, canonicalNumber: undefined });
   const stored = () =>
     new Promise((done) => {
       const table = people.getStorageTableNameOfNonFavourites() ?? '';
@@ -49,6 +49,8 @@ test('whom nobody has needed leaves the store ten minutes after the start, and c
     });
   expect(await stored()).toEqual(['0891234567', '5001']);
   await seconds(600);
+  al.company.session.pipe?.cut();
+  await seconds(30);
   expect([await stored(), people.getInfoParticipant(BO)]).toEqual([['0891234567'], bo]);
   people.updateParticipant({ userid: BO }, 'userid');
   expect(await stored()).toEqual(['0891234567', '5001']);

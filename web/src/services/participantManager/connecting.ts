@@ -88,12 +88,13 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     zukProtocol.refreshDevicesState(() => manager.forceSendEventLocalParticipantChange(requestId));
   }
 
-  /** Asks for the forms of people's numbers that the last connection hasn't lasted for. */
+  /** Asks for the forms of people's numbers that the last connection hasn't lasted for. Whom nobody has needed stays away. */
   #convertNumbers(): void {
     const { manager } = this;
     manager.convertNumbersOfFavourites();
-    for (const { phoneNumber, canonicalNumber } of Object.values(manager.participantsInfoByPhoneNumber)) {
-      if (canonicalNumber || !isPhoneNumber(phoneNumber)) continue;
+    for (const participant of Object.values(manager.participantsInfoByPhoneNumber)) {
+      const { phoneNumber, canonicalNumber, wasRemovedFromLocalStorage: isUnused } = participant;
+      if (canonicalNumber || isUnused || !isPhoneNumber(phoneNumber)) continue;
       manager.updateParticipant({ phoneNumber }, 'phoneNumber');
     }
   }

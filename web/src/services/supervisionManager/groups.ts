@@ -49,24 +49,24 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     this.manager.logCall();
     const { news, library } = this.manager;
     const request = { service: SERVICE, isRepeated: isOwnRequest(requestId) };
-    const takeAll = (records: Group[] = []) => {
-      const groups: GroupJson[] = [];
-      let left = records.length;
-      const take = (group?: GroupJson) => {
-        if (group) groups.push(group);
-        if (--left > 0) return;
-        this.#areKnown = true;
-        const found = groups.length ? groups : undefined;
-        this.manager.announce('onSupervisionMgr_getMyGroupsResponse', [{ groups: found, requestId }]);
-      };
-      if (!records.length) take();
+    const takeAll = (records: readonly Group[]) => {
       // The groups tell their members' names. What the directory adds may come later.
+      const groups = unhurried(() => records.flatMap((record) => this.takeGroup(record) ?? []));
+      this.#areKnown = true;
+      const found = groups.length ? groups : undefined;
+      this.manager.announce('onSupervisionMgr_getMyGroupsResponse', [{ groups: found, requestId }]);
+    };
+    const end = news.whileCurrent(takeAll, () => this.getMyGroups(requestId));
+    const answered = (groups: Group[] = []) => {
+      const records = groups.filter(isForSupervision);
+      const complete: Group[] = [];
+      if (!records.length) end(complete);
       for (const record of records) {
-        if (!isForSupervision(record)) take();
-        else this.askMode(record.identifier, (mode) => take(unhurried(() => this.takeGroup({ ...mode, ...record }))));
+        this.askMode(record.identifier, (mode) => {
+          if (complete.push({ ...mode, ...record }) === records.length) end(complete);
+        });
       }
     };
-    const answered = news.whileCurrent(takeAll, () => this.getMyGroups(requestId));
     library.zukProtocol.getMyGroups(this.manager.answeredValueFirst(request, answered));
   }
 
