@@ -73,6 +73,7 @@ test('what is in the way of a call on its device is told, and what the exchange 
 
 test('what the exchange has done is no failure when its answer gets lost and it refuses to do it again', async () => {
   const { manager, talkTo, told, company } = await startCalling();
+  const heldCallId = await talkTo('dee', 'desk1');
   const call = { callId: await talkTo('bo', 'desk1') };
   const handle = company.handle.bind(company);
   company.handle = (request, reply) => {
@@ -82,6 +83,7 @@ test('what the exchange has done is no failure when its answer gets lost and it 
   const actions = async (step: () => void) => (await told(step, 7)).map((text) => text.split(' ')[1]);
   expect(await actions(() => manager.holdCall(call))).toEqual(['hold', 'hold']);
   expect(await actions(() => manager.retrieveCall(call))).toEqual(['retrieve', 'retrieve']);
+  expect(await actions(() => manager.mergeCall({ heldCallId, activeCallId: call.callId }))).toEqual(['merge', 'merge']);
   const transferTo = { target: 'NUMBER_TO_CALL', numberToCall: '5002' } as const;
   expect(await actions(() => manager.blindTransfer({ ...call, transferTo }))).toEqual([
     'blindTransfer',

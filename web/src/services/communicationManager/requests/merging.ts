@@ -3,6 +3,7 @@ import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { audioLegs } from '../legs';
 import { sessionOf } from '../softphone/sipLink';
+import { unlessDone } from './requests';
 import { type CallPair, callRefsOf, refuseConference } from './transferring';
 
 /** Milliseconds until each look at what the exchange has made of the two calls. */
@@ -39,7 +40,7 @@ export class Merging extends ManagerPart<CCommunicationManager> {
     const merged = manager.answered(request, () => {
       if (sessions && manager.isQUIBEL_ModeCurrentlyUsed()) this.#relink(activeCallId, heldCallId, sessions);
     });
-    manager.library.zukProtocol.mergeCall(...callRefsOf(manager, pair), merged);
+    manager.library.zukProtocol.mergeCall(...callRefsOf(manager, pair), unlessDone(manager, heldCallId, merged));
   }
 
   /** On the user's computer the softphone goes on with both. Nothing elsewhere. */

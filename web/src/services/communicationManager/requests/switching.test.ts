@@ -32,6 +32,17 @@ test('a call goes on on another device', async () => {
   expect(await switchTo('desk1')).toEqual(['ErrorOccurred r ZUK_DISCONNECTED']);
 });
 
+test('a call that has moved, though the answer got lost, is left where it is', async () => {
+  const { manager, talkTo, told, company } = await startCalling();
+  const callId = await talkTo('bo', 'desk1');
+  company.web.soap('ZukTelephony', 'switchDevice', ({ login }) => {
+    company.calls.act(login, 'switchDevice', { deviceId: 'desk1', otherDeviceId: '65000' });
+    return new Refusal('ERROR_SERVICE', 'Leg not found');
+  });
+  const asked = await told(() => manager.switchDevice(callId, '65000', 'r'));
+  expect(asked.slice(-2).map((text) => text.split(' ')[1])).toEqual(['switchDevice', 'getTelephonicState']);
+});
+
 test('older session servers move the call themselves', async () => {
   const { manager, talkTo, told } = await startCalling({ company: new Company({ api: '8.0' }) });
   const callId = await talkTo('bo', 'desk1');

@@ -57,6 +57,8 @@ export class Switching extends ManagerPart<CCommunicationManager> {
     const moveAgain = continued(this, (calls?: TelephonicCall[]) => {
       if (!calls) throw new Error('The exchange does not say on which device the user speaks');
       const from = activeDevice(calls, move.callRef, move.from);
+      // He has been moved, and the exchange's answer got lost.
+      if (from === move.to) return;
       if (from) this.#move({ ...move, from }, failure);
       else manager.reportService(failure, REQUEST);
     });
