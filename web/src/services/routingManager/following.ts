@@ -58,6 +58,8 @@ export class Following extends ManagerPart<CRoutingManager> {
       const { manager } = this;
       const failure = { resultCode, cause, destinationType, comment };
       const requestId = given || madeId('onRoutingManagementFailed');
+      this.#known.coming.delete(requestId);
+      manager.stopIdleMiniUA(requestId);
       const event = 'onRoutingMgr_RoutingManagementFailed';
       const line = `dispatch ${event} requestId ${requestId} - Error: ${Object.values(failure).join(' / ')}`;
       manager.announce(event, [requestId, failure], line);

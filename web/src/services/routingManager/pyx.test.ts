@@ -157,7 +157,7 @@ test('a desk-sharing user takes another phone once the mini user agent runs and 
 });
 
 test('a change that waits for the mini user agent ends with its reason', async () => {
-  const { routing, told, routeTo, commands, putDesk, miniUA } = await startDeskSharing();
+  const { routing, told, routeTo, commands, putDesk, miniUA, company } = await startDeskSharing();
   const goHome = (requestId: string) => () => routing.setRoutes(routeTo('HOME'), undefined, undefined, requestId);
   const timeout = 'stop QOR_MDW_RoutingManager_NomadicDesksharing_timeout_';
   goHome('r1')();
@@ -176,7 +176,20 @@ test('a change that waits for the mini user agent ends with its reason', async (
   expect((await told(stay))[0]).toBe('ErrorOccurred r4 ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED');
   expect(commands()).toEqual([start('r4'), 'stop QOR_MDW_RoutingManager_NomadicDesksharing_stop_r5']);
 
-  // It stops by itself while the user needs it.
+  // The server takes the change back.
+  goHome('r6')();
+  miniUA('started')();
+  company.web.rest('POST', '/1.0/routing', {});
+  await told(putDesk('IN_SERVICE'));
+  commands();
+  const refusal = { eventName: 'OnRoutingManagementFailed', requestId: 'r6', resultCode: 'ERROR_SERVICE' };
+  await told(() => company.session.pushTo('al', 'JebEvent', '', JSON.stringify(refusal)));
+  expect(commands()).toEqual(['stop QOR_MDW_RoutingManager_NomadicDesksharing_stop_r6']);
+});
+
+test('a mini user agent that stops by itself while the user needs it is started again', async () => {
+  const { routing, told, routeTo, commands, putDesk, miniUA } = await startDeskSharing();
+  const goHome = (requestId: string) => () => routing.setRoutes(routeTo('HOME'), undefined, undefined, requestId);
   goHome('r1')();
   miniUA('started')();
   expect(await told(putDesk('IN_SERVICE'))).toEqual(CHANGED);
