@@ -64,10 +64,10 @@ const UNITS: Partial<Record<string, Unit>> = {
   nativeInterface: CNativeInterface,
   localSipManager: CLocalSipManager,
   presentationManager: CPresentationManager,
-  contactListManager: CContactListManager,
   supervisionManager: CSupervisionManager,
   managerAssistantManager: CManagerAssistantManager,
   huntingGroupManager: CHuntingGroupManager,
+  contactListManager: CContactListManager,
   socialNetworksManager: CSocialNetworksManager,
   webRTCManager: CWebRTCManager,
   dicoManager: CDicoManager,
@@ -220,9 +220,13 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
     const { managersToStart } = this.#start;
     try {
       if (!this.#traits.completeStartList) managersToStart.push(...USUAL_MANAGERS);
-      loadUnits(this.getModulesPath(managersToStart), managersToStart, (units) =>
-        this.createAndInitAllManagers(managersToStart, units),
-      );
+      const found = this.getModulesPath(managersToStart).map((path, index) => {
+        const name = managersToStart[index] as string;
+        if (path === undefined) throw new Error(`${name} has no unit on this front end`);
+        return UNITS[name];
+      });
+      // As a loader would deliver them: once `init` has returned.
+      queueMicrotask(() => this.createAndInitAllManagers(managersToStart, found));
     } catch (error) {
       log('debug', ` !!! Catch Error QOR::createSpecificsManagers : ${messageOf(error)}`);
     }
@@ -350,18 +354,6 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
 
 function isStartable(name: string): name is ManagerSlot {
   return Object.hasOwn(MANAGERS, name) && !(COMMON_SLOTS as readonly string[]).includes(name);
-}
-
-/** Delivers the units after the current work. */
-function loadUnits(
-  paths: readonly (string | undefined)[],
-  names: readonly string[],
-  deliver: (units: (Unit | undefined)[]) => void,
-): void {
-  paths.forEach((path, index) => {
-    if (path === undefined) throw new Error(`${names[index]} has no unit on this front end`);
-  });
-  queueMicrotask(() => deliver(paths.map((_path, index) => UNITS[names[index] as string])));
 }
 
 function log(level: 'debug' | 'warn', text: string): void {
