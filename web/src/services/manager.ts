@@ -6,7 +6,7 @@ import { continued, Ending, type Failure, guard, listener, type OperationOptions
 import { type Answered, type AnsweredErrorFirst, isCutShort, type ServiceError } from '../infrastructure/outcome';
 import { type RunningOperation, runningOperation } from '../infrastructure/runningOperations';
 import { maskData } from '../infrastructure/secrets';
-import type { ConnectionEvents, ConnectSuccess, Disconnect } from './connectionEvents';
+import type { ConnectSuccess, Disconnect } from './connectionEvents';
 import {
   CBADParameterError,
   CCATCHError,
@@ -52,9 +52,14 @@ export interface ServiceRequest extends ErrorDetails {
   readonly explain?: (report: CZUKError, error: ServiceError) => void;
 }
 
-interface Following {
+interface Hearing extends OperationOptions {
+  /** Unless given, the manager. */
+  readonly subscriber?: object;
   /** 1 hears first, 9 last. */
   readonly priority?: number;
+}
+
+interface Following extends Pick<Hearing, 'priority'> {
   /** Failures of the steps are only logged, unless this says more. */
   readonly report?: OperationOptions['report'];
 }
@@ -236,14 +241,18 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     return listener(this, name, step, { report: 'record', ...options });
   }
 
-  /** Hears an event of somebody who may not have been started. What fails in the step goes out as the error event. */
+  /**
+   * Hears an event of somebody who may not have been started. What fails in the step goes out as the error event, unless
+   * `report` says otherwise.
+   */
   hear<B extends EventTuples<B>, K extends keyof B & string>(
     bus: CEventDispatcher<B> | undefined,
     event: K,
     step: (...args: B[K]) => void,
-    subscriber: object = this,
-  ): void {
-    bus?.subscribe(subscriber, event, this.handler(event, step, { report: 'event' }));
+    { name = event, subscriber = this, priority, ...options }: Hearing = {},
+  ): number | undefined {
+    const listen = this.handler(name, step, { report: 'event', ...options });
+    return bus?.subscribe(subscriber, event, listen, undefined, priority);
   }
 
   /** Runs a step later, in milliseconds. It looks up again what it needs: that may have gone. */
@@ -277,18 +286,17 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     { priority, report = 'log' }: Following = {},
   ): void {
     const { connectManager } = this.#root;
-    const follow = <K extends keyof ConnectionEvents>(event: K, step: (...args: ConnectionEvents[K]) => void) =>
-      connectManager.subscribe(this, event, this.handler(event, step, { report }), undefined, priority);
     let isFirst = true;
     this.#library.user.onChange(this, () => {
       isFirst = true;
     });
-    follow('onConnectionMgr_ConnectSuccess', (event) => {
+    const connect = (event: ConnectSuccess) => {
       const wasFirst = isFirst;
       isFirst = false;
       connected(event, wasFirst);
-    });
-    follow('onConnectionMgr_Disconnect', disconnected);
+    };
+    this.hear(connectManager, 'onConnectionMgr_ConnectSuccess', connect, { report, priority });
+    this.hear(connectManager, 'onConnectionMgr_Disconnect', disconnected, { report, priority });
   }
 }
 

@@ -31,7 +31,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
       context.event_onComMg_newCommunication_AlreadySent = true;
     }
     // They end with the context's own subscriptions.
-    const hear: typeof manager.hear = (bus, event, step) => manager.hear(bus, event, step, context);
+    const hear: typeof manager.hear = (bus, event, step) => manager.hear(bus, event, step, { subscriber: context });
     hear(members, 'onUserChange', (member) => manager.updateAvatar(member, id));
     hear(conversation, 'onEndConversation', () => this.#end(conversation));
     hear(conversation, 'onMemberAdd', (member) => this.#welcome(id, member));

@@ -57,7 +57,7 @@ export class CContactListManager extends CManager<typeof EVENTS> {
     const hear = <K extends `onContactList${string}` & keyof JebEvents>(
       event: K,
       step: (...args: JebEvents[K]) => void,
-    ) => this.library.jebEvents.subscribe(this, event, this.handler(event, step, { report: 'log' }));
+    ) => this.hear(this.library.jebEvents, event, step, { report: 'log' });
     hear('onContactListCreated', (list) => this.#treatEventModifyAndCreated(list));
     hear('onContactListModified', (list) => this.#treatEventModifyAndCreated(list));
     hear('onContactListRemoved', ({ loginName, contactListName }) => {

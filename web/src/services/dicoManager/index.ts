@@ -21,11 +21,11 @@ export class CDicoManager extends CManager<typeof EVENTS> {
     super(root, library, 'dicoManager', EVENTS);
     logger.info(this.logCategory, 'Starting of Dico Manager');
     this.i18n = new CQORi18n();
-    const changed = this.handler('onI18NLangChanged', () => {
+    const changed = () => {
       this.#sendDico('onI18NLangChanged event received');
       logger.info(this.logCategory, 'onDicoLoaded event sended');
-    });
-    this.idI18NLangChanged = this.i18n.subscribe(this, 'onI18NLangChanged', changed);
+    };
+    this.idI18NLangChanged = this.hear(this.i18n, 'onI18NLangChanged', changed, { report: 'record' });
   }
 
   protected start(): void {

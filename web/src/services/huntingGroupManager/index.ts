@@ -76,15 +76,12 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
     const hear = <K extends `onGroup${string}` & keyof JebEvents>(event: K, step: (group: JebEvents[K][0]) => void) => {
       const isOwn = ({ groupType, loginName }: JebEvents[K][0]) =>
         groupType === HUNTING_GROUP && loginName === this.#login;
-      this.library.jebEvents.subscribe(
-        this,
-        event,
-        this.handler(event, (group) => {
-          if (!isOwn(group)) return;
-          this.#news.begin();
-          step(group);
-        }),
-      );
+      const take = (group: JebEvents[K][0]) => {
+        if (!isOwn(group)) return;
+        this.#news.begin();
+        step(group);
+      };
+      this.hear(this.library.jebEvents, event, take, { report: 'record' });
     };
     hear('onGroupCreated', (group) => this.#create(group));
     hear('onGroupModified', (change) => this.#modify(change));

@@ -72,13 +72,8 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
       undefined,
       { report: 'event' },
     );
-    this.subscribe(
-      this,
-      'onLocalSipMgr_sipFlowWebRTC',
-      this.handler('onLocalSipMgr_sipFlowWebRTC', (sipInfos) =>
-        this.dispatch('onLocalSipMgr_SIPAudioVideo', [sipInfos]),
-      ),
-    );
+    const relay = (sipInfos: SipInfos) => this.dispatch('onLocalSipMgr_SIPAudioVideo', [sipInfos]);
+    this.hear(this, 'onLocalSipMgr_sipFlowWebRTC', relay, { report: 'record' });
   }
 
   protected override forgetUser(): void {

@@ -46,16 +46,16 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     const { manager } = this;
     this.#deviceType = DEVICE_TYPES.get(manager.deviceName);
     const event = 'onParticipantMgr_localParticipantDevicesLoaded';
-    const fetch = manager.handler(event, ({ devicesLoaded }) => {
+    const fetch = ({ devicesLoaded }: { devicesLoaded: boolean }) => {
       if (devicesLoaded) this.#fetchAtLogin();
-    });
-    manager.root.participantManager.subscribe(manager, event, fetch);
+    };
+    manager.hear(manager.root.participantManager, event, fetch, { report: 'record' });
     if (!this.#traits.videoProfile) return;
-    const takeProfile = manager.handler('onSetVideoProfile', (profile: VideoProfile) => {
+    const takeProfile = (profile: VideoProfile) => {
       manager.localDeviceNumber = profile.endpoint?.split('=')[1] ?? '';
       manager.announce('onLocalSipManager_sipConfigurationLoadedWebRTC', [profile]);
-    });
-    manager.library.server.settings.subscribe(manager, 'onSetVideoProfile', takeProfile);
+    };
+    manager.hear(manager.library.server.settings, 'onSetVideoProfile', takeProfile, { report: 'record' });
   }
 
   override forgetUser(): void {

@@ -87,11 +87,11 @@ export class SessionEvents extends ManagerPart<CLocalSipManager> {
       event: K,
       describe: (...args: SipParserEvents[K]) => SipInfos | undefined,
     ) => {
-      const step = this.manager.handler(event, (...args: SipParserEvents[K]) => {
+      const tell = (...args: SipParserEvents[K]) => {
         const sipInfos = describe(...args);
         if (sipInfos) this.#tell(event, present(sipInfos));
-      });
-      this.manager.library.sipXabParser.subscribe(this.manager, event, step);
+      };
+      this.manager.hear(this.manager.library.sipXabParser, event, tell, { report: 'record' });
     };
     hear('onSipXabParser_onCallCreated', (created) => this.#created(created));
     hear('onSipXabParser_onCallModified', (modified) => this.#modified(modified));

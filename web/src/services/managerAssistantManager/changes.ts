@@ -24,8 +24,7 @@ interface Change {
 export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
   override start(): void {
     const { manager } = this;
-    const take = manager.handler(CHANGED, (event: LevelChange) => this.#take(event));
-    manager.library.jebEvents.subscribe(manager, CHANGED, take);
+    manager.hear(manager.library.jebEvents, CHANGED, (event) => this.#take(event), { report: 'record' });
   }
 
   #take(event: LevelChange): void {

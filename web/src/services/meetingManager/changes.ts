@@ -12,21 +12,14 @@ export class ConferenceChanges extends ManagerPart<CMeetingManager> {
   constructor(manager: CMeetingManager) {
     super(manager);
     const { conferences } = manager.library;
-    const step = <A extends unknown[]>(event: string, take: (...args: A) => void) =>
-      manager.handler(event, take, {
-        report: 'log',
-        text: `!!! CATCH ERROR in CMeetingManager subscribe to ${event} : `,
-      });
-    const changeState = step('onConfActiveChanged', (state: ConferenceState, conference: CConference) =>
-      this.#changeState(state, conference),
-    );
-    conferences.subscribe(manager, 'onConfActiveChanged', changeState);
-    const change = step('onConfChanged', (conference: CConference) => this.#change(conference));
-    conferences.subscribe(manager, 'onConfChanged', change);
-    const remove = step('onConfDeleted', (deleted: CConference[]) => {
+    const logged = (event: string) =>
+      ({ report: 'log', text: `!!! CATCH ERROR in CMeetingManager subscribe to ${event} : ` }) as const;
+    const hear: typeof manager.hear = (bus, event, step) => manager.hear(bus, event, step, logged(event));
+    hear(conferences, 'onConfActiveChanged', (state, conference) => this.#changeState(state, conference));
+    hear(conferences, 'onConfChanged', (conference) => this.#change(conference));
+    hear(conferences, 'onConfDeleted', (deleted) => {
       for (const conference of deleted) this.#tellDeleted(conference);
     });
-    conferences.subscribe(manager, 'onConfDeleted', remove);
   }
 
   #changeState(state: ConferenceState, conference: CConference): void {

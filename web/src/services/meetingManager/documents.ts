@@ -55,8 +55,8 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
     this.#followed.add(documents);
     const { manager } = this;
     // The subscriptions end with the list.
-    manager.hear(documents, 'onDocumentUpdate', (document) => this.#update(id, document), documents);
-    manager.hear(documents, 'onDocumentDelete', (document) => this.#remove(id, document), documents);
+    manager.hear(documents, 'onDocumentUpdate', (document) => this.#update(id, document), { subscriber: documents });
+    manager.hear(documents, 'onDocumentDelete', (document) => this.#remove(id, document), { subscriber: documents });
   }
 
   /** Has the server tell of the documents again, when it has nothing else to do. */

@@ -82,7 +82,7 @@ export class CNativeInterface extends withParts(CManager<typeof EVENTS>, parts) 
     const { connectManager, localSipManager } = this.root;
     const { server, sipXabParser } = this.library;
     const hear = <K extends keyof typeof EVENTS>(name: K, step: (...args: (typeof EVENTS)[K]) => void) =>
-      this.subscribe(this, name, this.handler(name, step));
+      this.hear(this, name, step, { report: 'record' });
     const softphone = () => this.root.startedManager('localSipManager');
     /** The latest event tells which of the host's two SIP stacks is in use. */
     const setStack = (isTamsaUsed: boolean) => {

@@ -27,19 +27,13 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
   constructor(manager: CParticipantManager) {
     super(manager);
     const { jebEvents, localUser } = manager.library;
-    const handle = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
-      manager.handler(`eventHandler_${name}`, step, { report: 'event' });
+    const as = (name: string) => ({ name: `eventHandler_${name}` });
     const account = 'jebEvents_onFrameworkAccountInfoChanged';
-    const onAccount = ({ USER_INFOS }: { USER_INFOS: Account }) => this.#onAccount(USER_INFOS);
-    jebEvents.subscribe(manager, account, handle(account, onAccount));
-    localUser.subscribe(manager, 'onError', handle('onError_fromLocalUser', this.#onError.bind(this)));
-    localUser.subscribe(
-      manager,
-      'onChange',
-      handle('onchange', () => this.takeLocalUser()),
-    );
-    localUser.subscribe(manager, 'onAvatarAdd', handle('onAvatarAdd', this.#onAvatarAdded.bind(this)));
-    localUser.subscribe(manager, 'onAvatarDelete', handle('onAvatarDelete', this.#onAvatarDeleted.bind(this)));
+    manager.hear(jebEvents, account, ({ USER_INFOS }) => this.#onAccount(USER_INFOS), as(account));
+    manager.hear(localUser, 'onError', this.#onError.bind(this), as('onError_fromLocalUser'));
+    manager.hear(localUser, 'onChange', () => this.takeLocalUser(), as('onchange'));
+    manager.hear(localUser, 'onAvatarAdd', this.#onAvatarAdded.bind(this), as('onAvatarAdd'));
+    manager.hear(localUser, 'onAvatarDelete', this.#onAvatarDeleted.bind(this), as('onAvatarDelete'));
   }
 
   // The web services' account

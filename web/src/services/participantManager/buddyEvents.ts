@@ -26,14 +26,13 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
   constructor(manager: CParticipantManager) {
     super(manager);
     const { buddies } = manager.library;
-    const step = <A extends unknown[]>(name: string, run: (...args: A) => void) =>
-      manager.handler(`eventHandler_${name}`, run.bind(this), { report: 'event' });
-    buddies.subscribe(manager, 'onError', step('onError_fromBuddies', this.#onError));
-    buddies.subscribe(manager, 'onUserAdd', step('onUserAdd', this.#onAdd));
-    buddies.subscribe(manager, 'onUserChange', step('onUserChange', this.#onChange));
-    buddies.subscribe(manager, 'onUserDelete', step('onUserDelete', this.#onDelete));
-    buddies.subscribe(manager, 'onNewBuddyRequest', step('onNewBuddyRequest', this.#onRequest));
-    buddies.subscribe(manager, 'onNonBuddyChange', step('onNonBuddyChange', this.#onOther));
+    const as = (name: string) => ({ name: `eventHandler_${name}` });
+    manager.hear(buddies, 'onError', this.#onError.bind(this), as('onError_fromBuddies'));
+    manager.hear(buddies, 'onUserAdd', this.#onAdd.bind(this), as('onUserAdd'));
+    manager.hear(buddies, 'onUserChange', this.#onChange.bind(this), as('onUserChange'));
+    manager.hear(buddies, 'onUserDelete', this.#onDelete.bind(this), as('onUserDelete'));
+    manager.hear(buddies, 'onNewBuddyRequest', this.#onRequest.bind(this), as('onNewBuddyRequest'));
+    manager.hear(buddies, 'onNonBuddyChange', this.#onOther.bind(this), as('onNonBuddyChange'));
   }
 
   #onError(id: Value, error: ContactError): void {

@@ -18,39 +18,35 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     const { manager } = this;
     const { root, localParticipant } = manager;
     const { systemManager } = root;
-    const options = { report: 'event' } as const;
-    const handle = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
-      manager.handler(name, step, options);
-    manager.followConnection(({ isReconnect }) => this.#load(isReconnect), undefined, options);
-    manager.wanted('routingManager')?.subscribe(
-      manager,
+    manager.followConnection(({ isReconnect }) => this.#load(isReconnect), undefined, { report: 'event' });
+    manager.hear(
+      manager.wanted('routingManager'),
       'onRoutingMgr_StateChanged',
-      handle('updateDevices', ({ routingState }) => localParticipant.updateDevices(routingState)),
+      ({ routingState }) => localParticipant.updateDevices(routingState),
+      { name: 'updateDevices' },
     );
-    const voiceMail = root.startedManager('messagingManager');
-    voiceMail?.subscribe(
-      manager,
+    manager.hear(
+      root.startedManager('messagingManager'),
       'onMessagingMgr_rights',
-      handle('takeVoiceMailRight', ({ authorized }) => this.#takeVoiceMailRight(authorized)),
+      ({ authorized }) => this.#takeVoiceMailRight(authorized),
+      { name: 'takeVoiceMailRight' },
     );
-    systemManager.subscribe(
-      manager,
+    manager.hear(
+      systemManager,
       'onSystemMgr_systemParametersChange',
-      handle('takeBridges', ({ parameters }) => this.#takeBridges(parameters)),
+      ({ parameters }) => this.#takeBridges(parameters),
+      { name: 'takeBridges' },
     );
-    systemManager.subscribe(
-      manager,
-      'onSystemMgr_initApplication',
-      handle('purgeLater', ({ key }) => {
-        const purge = manager.library.user.whileCurrent(continued(this, () => this.#purge()));
-        if (key === 'APPLICATION_READY') setTimeout(purge, PURGE_DELAY);
-      }),
-    );
-    const phone = root.startedManager('nativeInterface');
-    phone?.subscribe(
-      manager,
+    const purgeLater = ({ key }: { key: string }) => {
+      const purge = manager.library.user.whileCurrent(continued(this, () => this.#purge()));
+      if (key === 'APPLICATION_READY') setTimeout(purge, PURGE_DELAY);
+    };
+    manager.hear(systemManager, 'onSystemMgr_initApplication', purgeLater, { name: 'purgeLater' });
+    manager.hear(
+      root.startedManager('nativeInterface'),
       'onNativeInterface_nativeContactChange',
-      handle('lookUpAgain', ({ contactId }) => this.#lookUpAgain(contactId)),
+      ({ contactId }) => this.#lookUpAgain(contactId),
+      { name: 'lookUpAgain' },
     );
   }
 

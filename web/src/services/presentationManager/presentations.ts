@@ -10,8 +10,8 @@ import { tellDrawings } from './drawings';
 export class Presentations extends ManagerPart<CPresentationManager> {
   override start(): void {
     const { manager } = this;
-    const follow = manager.handler('onNewConversation', (conversation: CConversation) => this.#follow(conversation));
-    manager.library.conversations.subscribe(manager, 'onNewConversation', follow);
+    const follow = (conversation: CConversation) => this.#follow(conversation);
+    manager.hear(manager.library.conversations, 'onNewConversation', follow, { report: 'record' });
     manager.hear(manager.wanted('communicationManager'), 'onComMg_IMSessionCreated', ({ callId }) => {
       if (!manager.presentationContexts[callId]) return;
       delete manager.presentationContexts[callId];
@@ -30,6 +30,7 @@ export class Presentations extends ManagerPart<CPresentationManager> {
   #follow(conversation: CConversation): void {
     const { manager } = this;
     const { id: callId, documents } = conversation;
+    const hearing = { subscriber: conversation, report: 'record' } as const;
     let hasBegun = false;
     const turn = (document: CDocument | undefined, docsId: string) => {
       documents.presentationWasOnBeforeDisconnection = false;
@@ -41,13 +42,13 @@ export class Presentations extends ManagerPart<CPresentationManager> {
         manager.announce(event, [callId], `PresentationMgr_EVENT ==> send event ${event} for callId =${callId}`);
       }
     };
-    documents.subscribe(conversation, 'onPageChange', manager.handler('onPageChange', turn));
+    manager.hear(documents, 'onPageChange', turn, hearing);
     const change = (amIPresenter: boolean, presenter: string) =>
       manager.announce('onPresentationMgr_presenterChanged', [{ callId, amIPresenter, presenter }]);
-    documents.subscribe(conversation, 'onPresenterChanged', manager.handler('onPresenterChanged', change));
+    manager.hear(documents, 'onPresenterChanged', change, hearing);
     const draw = (action: string, { id: docId }: CDocument, page: number, drawn: readonly unknown[]) =>
       tellDrawings(manager, { callId, docId, page }, action, drawn);
-    documents.subscribe(conversation, 'onAnnotationUpdate', manager.handler('onAnnotationUpdate', draw));
+    manager.hear(documents, 'onAnnotationUpdate', draw, hearing);
   }
 
   /** Whoever has left his own conference is shown it when he comes back. */

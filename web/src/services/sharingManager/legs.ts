@@ -23,13 +23,12 @@ export class SharingLegs extends ManagerPart<CSharingManager> {
     const { manager } = this;
     const { conversations, server } = manager.library;
     // A leg that can't be read ends its update.
-    const take = manager.handler('onCallUpdate', (call: CCall, legs: readonly CCallLeg[]) => {
+    const take = (call: CCall, legs: readonly CCallLeg[]) => {
       for (const leg of legs) this.#take(call, leg);
-    });
-    const follow = manager.handler('onNewConversation', (conversation: CConversation) => {
-      conversation.call.subscribe(conversation, 'onCallUpdate', take);
-    });
-    conversations.subscribe(manager, 'onNewConversation', follow);
+    };
+    const follow = (conversation: CConversation) =>
+      manager.hear(conversation.call, 'onCallUpdate', take, { report: 'record', subscriber: conversation });
+    manager.hear(conversations, 'onNewConversation', follow, { report: 'record' });
     hear(manager, server, {
       AddIMAppSharing: (callId, _type, _userid, _displayname, _myUserId, _server, sessionId, applicationName) =>
         this.#name(callId, sessionId, applicationName),

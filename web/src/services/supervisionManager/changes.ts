@@ -16,7 +16,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     const { manager } = this;
     const hear = <K extends Pushed>(event: K, step: (about: JebEvents[K][0]) => void) => {
       const text = `!!! CATCH ERROR in CSupervisionManager subscribe jebEvents_${event} : `;
-      manager.library.jebEvents.subscribe(manager, event, manager.handler(event, step, { report: 'log', text }));
+      manager.hear(manager.library.jebEvents, event, step, { report: 'log', text });
     };
     const ofGroup =
       <G extends Pick<Group, 'groupType'>>(step: (group: G) => void) =>

@@ -42,26 +42,24 @@ export class ServerSettings extends ManagerPart<CSystemManager> {
     const { manager } = this;
     const { connectManager } = manager.root;
     const { server, localUser, communicationsLog } = manager.library;
-    const onPreferences = manager.handler('onPreferencesChange', () => this.getBixLocalUserSettings(), {
-      report: 'event',
-    });
-    const onConnected = manager.handler('onConnectSuccess', () => this.#load());
-    const onConnectError = manager.handler('onConnectError', () => {
+    const onConnectError = () => {
       logger.info(this.logCategory, 'the connection failed');
       manager.announce('onSystemMgr_initApplication', [{ key: 'LOGIN_FAIL' }]);
-    });
-    const onLogComplete = manager.handler('onLogComplete', () => {
+    };
+    const onLogComplete = () => {
       logger.info(this.logCategory, 'most of the web-service requests of a connection are done');
       SOAPProxy.setAjaxRequestsTimeout(USUAL_TIMEOUT);
-    });
+    };
     // The first to hear of a connection, so that the others' loading finds the longer time-out; the last to hear of the log.
-    const first = 1;
-    const last = 9;
+    const first = (name: string) => ({ name, report: 'record', priority: 1 }) as const;
+    const last = (name: string) => ({ ...first(name), priority: 9 });
     server.settings.subscribe(manager, 'onSettingsChange', this.#onSettings);
-    localUser.prefs.subscribe(manager, 'onSettingsChange', onPreferences);
-    connectManager.subscribe(manager, 'onConnectionMgr_ConnectSuccess', onConnected, undefined, first);
-    connectManager.subscribe(manager, 'onConnectionMgr_ConnectError', onConnectError, undefined, first);
-    communicationsLog.subscribe(manager, 'onCommunicationsLogComplete', onLogComplete, undefined, last);
+    manager.hear(localUser.prefs, 'onSettingsChange', () => this.getBixLocalUserSettings(), {
+      name: 'onPreferencesChange',
+    });
+    manager.hear(connectManager, 'onConnectionMgr_ConnectSuccess', () => this.#load(), first('onConnectSuccess'));
+    manager.hear(connectManager, 'onConnectionMgr_ConnectError', onConnectError, first('onConnectError'));
+    manager.hear(communicationsLog, 'onCommunicationsLogComplete', onLogComplete, last('onLogComplete'));
   }
 
   serializeSystemParameters(settings: CQORSettings): SystemParameters {

@@ -25,11 +25,11 @@ class CWebRTCMgr extends CManager<typeof EVENTS> {
   protected start(): void {
     this.followConnection(() => this.reportReady(true));
     const { conversations, clientMessage } = this.library;
-    const listen = this.handler('onNewConversation', () => {
+    const listen = () => {
       conversations.unsubscribe('onNewConversation', id);
       clientMessage.follow(HEADER, (message) => this.#receive(message));
-    });
-    const id = conversations.subscribe(this, 'onNewConversation', listen);
+    };
+    const id = this.hear(conversations, 'onNewConversation', listen, { report: 'record' });
   }
 
   /** Sends data to users, named by their user ids. */
