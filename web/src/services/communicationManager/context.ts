@@ -89,7 +89,7 @@ export class CConversationContext extends CUnsubscribeAll {
   ownerHasLeftItsConf = false;
 
   // What carries the call
-  /** The softphone's session: ask `sipLink.ts` what it means. */
+  /** The softphone's session: ask `softphone/sipLink.ts` what it means. */
   SIPSessionId: string | undefined;
   /** The phone's cellular call. */
   gsmId: number | undefined;

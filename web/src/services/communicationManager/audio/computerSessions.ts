@@ -3,8 +3,9 @@ import type { CConversationContext } from '../context';
 import { eventLine } from '../events';
 
 /*
- * While the computer takes a PYX user's calls (`computerModes.ts`), the host may have been shown the softphone's session as
- * a communication of its own before the server call came. It is to show one. No phone's user ever comes here.
+ * While the computer takes a PYX user's calls (`../softphone/computerModes.ts`), the host may have been shown the
+ * softphone's session as a communication of its own before the server call came. It is to show one. No phone's user ever
+ * comes here.
  */
 
 /** The call is on another device than the user's desk phone: the computer has no part in it any more. */
