@@ -9,7 +9,7 @@ export function freshTime(): number {
 /** How the id begins of a session that the softphone doesn't know: the middleware keeps it in place of one of its own. */
 export const VIRTUAL_SIP_SESSION = 'SIP_MdwSession_';
 
-/** Whether two user ids are the same. They are written in any case, and nobody's id is nobody else's. */
+/** Whether two user ids are the same, whatever their letters' case. A missing id is like no other one. */
 export function isSameId(one: string | undefined, other: string | undefined): boolean {
   return !!one && one.toLowerCase() === other?.toLowerCase();
 }

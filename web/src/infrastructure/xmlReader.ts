@@ -9,7 +9,7 @@ const ELEMENT = 1;
 const TEXT = 3;
 const CDATA = 4;
 
-/** The document that a text is. Throws what is wrong with a text that is none. */
+/** Reads a text as XML. Throws the parser's words when it can't be read. */
 export function documentOf(text: string): XmlDocument {
   const { document, error } = platform().parseXml(text);
   if (error !== undefined) throw new Error(error);

@@ -267,8 +267,8 @@ export class Discovery {
   }
 
   /**
-   * Finds the addresses of the softphone's device management. A user who may not use it gets no answer. One whom nobody
-   * could tell the addresses gets none of them: he may have the configuration of an earlier day.
+   * Finds the addresses of the softphone's device management. A user who may not use it gets no answer. When the
+   * servers can't be asked the callback comes without addresses: the softphone may have an earlier configuration.
    */
   @operation()
   getServicesLocationsforDeviceManagement(cb: (urls?: { publicUrl: string; privateUrl: string }) => void): void {

@@ -290,7 +290,7 @@ export class CConference {
   }
 }
 
-/** A class that the build finds naming itself loses its name, which log lines carry. */
+/** In place of `new` inside the class: the build takes the name from a class that names itself, and log lines need it. */
 function create(...parameters: ConstructorParameters<typeof CConference>): CConference {
   return new CConference(...parameters);
 }

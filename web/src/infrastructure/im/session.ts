@@ -114,7 +114,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
     }
   }
 
-  /** The recipients of an echo are written in another way. More may have been written before it comes. */
+  /** Whether the server only repeats what the user has just sent. It spells the recipients otherwise. */
   #isEcho({ from, to, message }: CIM): boolean {
     const { settings } = this.#server;
     if (!settings.isOwnUser(from)) return false;

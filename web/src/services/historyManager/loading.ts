@@ -124,7 +124,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     this.#current = load;
     manager.toldMeanwhile.clear();
     const heldUntil = this.#heldUntil;
-    // What is older than that is missed after a long break.
+    // The short load begins yesterday at midnight: after a longer break it would leave a gap.
     const isRecent = isRestHeld && heldUntil > yesterdayAtMidnight();
     const operation = isRecent ? 'loadCommunicationsLogSinceYesterdayAtMidNight' : 'reloadCommunicationsLog';
     const failed = (error: ServiceError) => {

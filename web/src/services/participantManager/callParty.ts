@@ -65,7 +65,7 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     return manager.getFavourite(login, 'loginName') ?? undefined;
   }
 
-  /** Somebody who is known by an address alone takes nobody's number. */
+  /** Prefers a record with a number: one that has but an address would take over somebody else's. */
   #knownFor({ userId, userid, mails = [], phoneNumbers = [], login }: CallEntry): CParticipant | undefined {
     const keys: [IdentityKind, string | undefined][] = [
       ...[userId, userid, ...mails].map((text): [IdentityKind, string | undefined] => ['userid', text]),

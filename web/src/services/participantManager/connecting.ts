@@ -84,7 +84,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     zukProtocol.refreshDevicesState(() => manager.forceSendEventLocalParticipantChange(requestId));
   }
 
-  /** Asks for the forms of people's numbers that the last connection hasn't lasted for. Whom nobody has needed stays away. */
+  /** Asks for the other forms of people's numbers that an earlier connection broke too soon for, but of nobody unused. */
   #convertNumbers(): void {
     const { manager } = this;
     manager.convertNumbersOfFavourites();
@@ -111,7 +111,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     }
   }
 
-  /** Whom nobody has been shown leaves the store, and stays in memory. */
+  /** Whoever the host hasn't been shown lately leaves the store. He stays in memory. */
   #purge(): void {
     const { manager } = this;
     const known = [

@@ -149,7 +149,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
       this.#giveUp(waiting);
       return;
     }
-    // It is missed also where it was to stop, and the server then refuses to have the calls ring at the desk.
+    // Also when it was told to stop: without it the server refuses the change back to the desk.
     const restart = guard(manager, 'setRoutes', () => this.#restart(), { report: 'event' });
     setTimeout(manager.library.user.whileCurrent(restart), RESTART_DELAY);
   }

@@ -1,7 +1,7 @@
 import type { Destination, ProfileSummary, Route } from '../../infrastructure/records/routing';
 import { firstOf, isSelected } from './routes';
 
-/** What is known of the signed-in user's routing. But for a PYX user, it stays as it is here. */
+/** What is known of the signed-in user's routing. It is filled for PYX users only. */
 export class KnownRouting {
   /** Where his calls ring and go on to now. */
   currentState: { presentationRoute?: Route; forwardRoute?: Route; currentDeviceId?: string } = {};

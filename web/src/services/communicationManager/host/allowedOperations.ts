@@ -27,8 +27,8 @@ const isConference: Obstacle = ({ audioFsm, communicationInformations }) =>
   audioFsm.current === 'Conversation' && communicationInformations.bix_conference === true;
 
 /**
- * Whether somebody reads a communication's messages as a user of the company, or elsewhere. Nobody knows before one goes
- * to him.
+ * Whether messages reach somebody as a user of the company, or at an address elsewhere. That isn't known before the first
+ * one has been sent to him.
  */
 export function readsAsUser(
   { participantsStatus }: CConversationContext,

@@ -40,7 +40,7 @@ export class Notices extends ManagerPart<CCommunicationManager> {
     if (manager.getSipContext(context.SIPSessionId)?.videoActivated) context.mediasStatus.video = true;
 
     let wait: ReturnType<typeof setTimeout> | undefined;
-    // Whoever is known at once is answered with too, and doesn't count here.
+    // The callback also runs for a caller who is known at once: then nothing waits, and the notice goes out below.
     const found = continued(this, (participant?: CParticipant) => {
       if (!wait) return;
       clearTimeout(wait);

@@ -42,7 +42,7 @@ export function serviceFailed(manager: CCommunicationManager, event: SipInfos): 
   const reference = event.reason_reference || undefined;
   const tell = (failure: { requestId?: string; sipSessionId: string | number; cause: string; reason: string }) =>
     manager.announce('onComMg_dialingFailure', [failure]);
-  // The host knows a call by its session, and this one will never have any.
+  // The host knows a call by its session's id, and this call will never have a session.
   const madeUpId = () => randomIntFromInterval(1, 1_000_000_000);
   const noCall = NO_CALL.get(reason);
   const noVideo = NO_VIDEO.get(reason);
