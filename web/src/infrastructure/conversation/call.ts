@@ -162,6 +162,7 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
   #updateLeg(particId: string, id: string, type: string, pairs: readonly string[]): void {
     const leg = this.legs[id] ?? this.#addLeg(new CCallLeg(particId, id, type));
     leg.isTaggedAsLivingCaseOfDisconnection &&= false;
+    leg.isLeaving = false;
     leg.updateSettings(pairs);
     if (!leg.userid) {
       this.#warn(

@@ -60,7 +60,7 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   declare callCapabilities?: string;
   declare deviceCapabilities?: string;
   declare sourceCapabilitiesAttributeIsPresent?: boolean;
-  /** The server has been asked to end it, and hasn't told of that yet. */
+  /** The server has been asked to end it, and hasn't told of it since. */
   isLeaving = false;
   /** Set on the legs that live through a break of the event pipe, until they are heard of again. */
   declare isTaggedAsLivingCaseOfDisconnection?: boolean;

@@ -79,6 +79,19 @@ test('whoever joins again while he is leaving on a slow network is in the meetin
   expect(audio('conf1')).toBe('Conversation');
 });
 
+test('whoever could not leave the messages, as the network went, joins the meeting from there', async () => {
+  const { manager, audio, company } = await startMeeting();
+  const control = company.session.answerOf('control_call');
+  company.session.answer('control_call', '');
+  manager.closeIMSession('conf2');
+  company.session.pipe?.cut();
+  await seconds(30);
+  company.session.answer('control_call', control);
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  await seconds(3);
+  expect(audio('conf2')).toBe('Conversation');
+});
+
 test('whoever comes back at once into a meeting that has gone on without him stays in it', async () => {
   const { manager, audio, company } = await startMeeting();
   const { calls, conversations } = company;
