@@ -177,6 +177,7 @@ const OTHERS = [
   'RecordingHost',
   'Subscriptions',
   'DecodedMap',
+  'ClockDate',
   'Math',
 ];
 const PLAIN = ['Object', 'Array', 'Map', 'Set', 'Date', 'Promise', 'WeakMap', 'WeakRef', 'RegExp', 'Error'];

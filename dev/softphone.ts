@@ -173,7 +173,7 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
         const tags = { APP_TAG_PREVIOUSCALLREF: former };
         softphone.begin({ id, state: 'RINGING_INCOMING', party: creator, callUUID, tags });
         softphone.end(former, 'NORMAL', 'CallToReplace');
-        softphone.change(id, 'ACTIVE', { callUUID });
+        softphone.change(id, state, { callUUID });
       });
       return;
     }

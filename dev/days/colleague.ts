@@ -98,7 +98,7 @@ function deedsOf(login: string, { root, company, manager }: Calling, { pick, cha
     [3, 'on his desk phone', () => company.calls.act(login, pick('answer', 'dropMe', 'hold', 'retrieve'))],
     [4, 'opens messages', () => manager.openIMSession(pick(...others), undefined, requestId())],
     [1, 'opens messages for all', () => manager.openIMSessionMultipleUsers(others, undefined, requestId())],
-    [10, 'writes', () => manager.sendIM({ sessionId: conversation(), message: `Hello ${++last}` }, requestId())],
+    [10, 'writes', () => manager.sendIM({ sessionId: conversation(), message: `${login} ${++last}` }, requestId())],
     [3, 'leaves messages', () => manager.closeIMSession(conversation(), requestId())],
     [2, 'plans a meeting', () => meetings.createMeeting({ subject: `Plan ${++last}`, ...planned() }, requestId())],
     [
@@ -182,6 +182,6 @@ function moodsOf(login: string, { root, company }: Calling, weather: Weather, { 
     [1, 'the web services forget their sessions', () => company.web.loseSessions()],
     [2, `${login} is away`, () => weather.breakOff()],
     [1, `${login} hears nothing`, () => weather.swallow()],
-    [1, `${login} has a bad line`, () => Object.assign(weather, { faults: pick(0, 0.05, 0.2) })],
+    [1, `${login} has a bad line`, () => Object.assign(weather, { faults: pick(0, 0.05, 0.2, 0.6) })],
   ];
 }

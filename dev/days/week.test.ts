@@ -13,7 +13,7 @@ import { type Day, diary, dice, testDays } from './weather';
  *
  *     CHAOS=1-100 npx vitest run dev/days/week.test.ts
  */
-const KNOWN = [1];
+const KNOWN = [7];
 
 const HOUR = 3600;
 
@@ -36,6 +36,7 @@ async function live(seed: number): Promise<Day> {
   vi.spyOn(Math, 'random').mockImplementation(random);
 
   const missed = followDeletions(company, colleagues);
+  const wrongMessages = followMessages(company, colleagues);
   // Whatever a new sign-in brings has been counted then.
   for (const { login, phone } of colleagues) {
     phone.root.connectManager.logout();
@@ -50,7 +51,7 @@ async function live(seed: number): Promise<Day> {
   const everyday = colleagues.flatMap(({ deeds }) => deeds);
   const spendDay = async (name: string) => {
     note(name);
-    for (let count = upTo(30, 60, 150); count > 0; count--) {
+    for (let count = upTo(30, 60, 150, 400); count > 0; count--) {
       happen(everyday, note);
       await seconds(upTo(0, 0.01, 0.05, 0.3, 2, 5, 10, 60, 600));
     }
@@ -64,9 +65,13 @@ async function live(seed: number): Promise<Day> {
       phone.root.connectManager.checkNetworkConnection();
     }
     await seconds(600);
-    // Whoever could not sign in tries it again.
+    // Whoever could not sign in tries it again. A login may have ended without a word.
     for (const { login, phone } of colleagues) {
-      if (!phone.root.connectManager.isQadConnected()) await logIn(phone.root, login, passwordOf(login));
+      const { connectManager } = phone.root;
+      if (connectManager.isQadConnected()) continue;
+      connectManager.logout();
+      await seconds(15);
+      await logIn(phone.root, login, passwordOf(login));
     }
     await seconds(600);
     for (const { calls } of colleagues) problems.push(...calls.compare());
@@ -95,6 +100,7 @@ async function live(seed: number): Promise<Day> {
   }
   await spendDay('Friday');
   for (const { calls } of colleagues) problems.push(...calls.problems);
+  problems.push(...wrongMessages());
   for (const colleague of colleagues) {
     const differences = await compareWithNew(colleague, company);
     problems.push(...differences.filter((text) => !missed.has(text.split(':')[0] ?? '')));
@@ -157,6 +163,42 @@ function followDeletions({ conferences, history, people }: Company, colleagues: 
     deleteCalls(login, ids);
   };
   return missed;
+}
+
+/** Gives the texts that the server has sent to somebody's phone, and that his host hasn't heard once. */
+function followMessages({ session }: Company, colleagues: readonly Colleague[]): () => string[] {
+  const sent = new Set<string>();
+  /** How often each was told at most while its communication was open. */
+  const heard = new Map<string, number>();
+  for (const { login, phone } of colleagues) {
+    const inOpen = new Map<string, string[]>();
+    phone.onEvent(({ name, data: [told] }) => {
+      const {
+        callId = '',
+        labelKey,
+        imDatas,
+      } = (told ?? {}) as Readonly<Record<string, string>> & {
+        readonly imDatas?: { readonly message: string };
+      };
+      // Whoever has heard that his message can't be sent hears when it has gone out after all.
+      const isNew = name === 'onComMg_newCommunication' || labelKey === 'SENDIM_ACTION_FAILED';
+      if (isNew) inOpen.set(callId, []);
+      if (name !== 'onComMg_IM' || !imDatas) return;
+      const text = `${login} is told "${imDatas.message}" in ${callId}`;
+      const texts = [...(inOpen.get(callId) ?? []), text];
+      inOpen.set(callId, texts);
+      heard.set(text, Math.max(heard.get(text) ?? 0, texts.filter((one) => one === text).length));
+    });
+  }
+  const pushTo = session.pushTo.bind(session);
+  session.pushTo = (login, name, ...args) => {
+    pushTo(login, name, ...args);
+    const [callId, , , , , text] = args;
+    if (name !== 'AddIM' || !text) return;
+    const { weather } = colleagues.find((one) => one.login === login) ?? {};
+    weather?.tellHearing((hasHeard) => hasHeard && sent.add(`${login} is told "${text}" in ${callId}`));
+  };
+  return () => [...sent].flatMap((text) => (heard.get(text) === 1 ? [] : `${text} ${heard.get(text) ?? 0} times`));
 }
 
 /** What the phone shows otherwise than a new one does. */
