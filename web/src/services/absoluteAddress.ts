@@ -1,12 +1,11 @@
-import { frontEnd } from '../infrastructure/frontEnds';
 import type { CQOR } from './qor';
 
 /**
  * Where the host finds a file that the servers name. Whoever works outside reaches the web services at their public
  * address. What isn't on a server stays as it is, and everything does until the servers are known.
  */
-export function absoluteAddress({ connectManager, applicationType }: CQOR, address: string): string {
-  if (!address || !connectManager || frontEnd(applicationType).keepsAddresses) return address;
+export function absoluteAddress({ connectManager, traits }: CQOR, address: string): string {
+  if (!address || !connectManager || traits.keepsAddresses) return address;
   if (address.startsWith('http')) {
     const [inside, outside] = [connectManager.getZukUrl('private'), connectManager.getZukUrl('public')];
     return inside && outside && connectManager.isRemoteWorker() ? address.replace(inside, () => outside) : address;

@@ -134,7 +134,6 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   newsReaderMgr!: CNewsReaderManager | MockManager;
   nativeApp!: MockManager;
   readonly #start: StartParameters;
-  readonly #traits: FrontEnd;
   #library!: CCoreLibrary;
   #isReady = false;
 
@@ -142,15 +141,19 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
     super(EVENTS);
     (globalThis as { g_qor?: CQOR }).g_qor = this;
     this.#start = start;
-    this.#traits = frontEnd(start.zukAccess);
-    events_config.hide_exceptions = this.#traits.hidesSubscriberFailures;
     this.applicationType = start.zukAccess;
-    this.UnitTest = this.#traits.unitTest === true;
+    events_config.hide_exceptions = this.traits.hidesSubscriberFailures;
+    this.UnitTest = this.traits.unitTest === true;
     this.#createInfrastructureLayer();
   }
 
   get logCategory(): string {
     return logger.Category.init;
+  }
+
+  /** What this front end is like. */
+  get traits(): FrontEnd {
+    return frontEnd(this.applicationType);
   }
 
   /** Starts the assembly and returns before it is done: "onQOR_MiddlewareReady" tells when it is. */
@@ -187,7 +190,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
         library.init(undefined, getParam('purgeStorage'), this.#start.keepAliveQad);
         this.#isReady = true;
       };
-      const { lateFacade } = this.#traits;
+      const { lateFacade } = this.traits;
       if (lateFacade === 'always' || (lateFacade === 'unitTest' && unitTest)) {
         // No simulated facade is carried: the real one takes its place, at the same time.
         queueMicrotask(guard(this, 'createInfrastructureLayer', complete));
@@ -219,7 +222,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   #createSpecificsManagers(): void {
     const { managersToStart } = this.#start;
     try {
-      if (!this.#traits.completeStartList) managersToStart.push(...USUAL_MANAGERS);
+      if (!this.traits.completeStartList) managersToStart.push(...USUAL_MANAGERS);
       const found = this.getModulesPath(managersToStart).map((path, index) => {
         const name = managersToStart[index] as string;
         if (path === undefined) throw new Error(`${name} has no unit on this front end`);
@@ -234,7 +237,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
 
   /** The units' paths, one for each name. */
   getModulesPath(names: readonly string[]): (string | undefined)[] {
-    const { units } = this.#traits;
+    const { units } = this.traits;
     if (units) return names.map((name) => (this.modulesPath[units] as Record<string, string>)[name]);
     for (const _ of names)
       log('debug', `getModulesPath() : No path found for applicationType = ${this.applicationType}`);
@@ -287,7 +290,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   }
 
   printMiddlewareInformation(): void {
-    const { banner } = this.#traits;
+    const { banner } = this.traits;
     const rule = '='.repeat(51);
     const lines = [
       rule,
@@ -320,7 +323,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
 
   /** Whether this application places and takes calls through a SIP stack of its own. */
   isApplicationWithStackSip(): boolean {
-    switch (this.#traits.sipStack) {
+    switch (this.traits.sipStack) {
       case 'always':
         return true;
       case 'withDevice':

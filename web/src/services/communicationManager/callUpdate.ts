@@ -1,6 +1,5 @@
 import type { CCall, CCallLeg } from '../../infrastructure/conversation';
 import { looselyEqual } from '../../infrastructure/data';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { guard } from '../../infrastructure/operation';
 import type { CConversationContext } from './context';
@@ -113,7 +112,7 @@ function takeOwnMessages(
 function rejoinMessages({ manager }: CConversationContext, call: CCall): void {
   const { me, root, QADConnectionHasBeenDone: hasBeenConnected } = manager;
   if (!me.owns({ userid: call.owner }) || call.getMyId('im') || hasBeenConnected) return;
-  if (frontEnd(root.applicationType).rejoinsOwnMessages) manager.joinIMSession(call.id);
+  if (root.traits.rejoinsOwnMessages) manager.joinIMSession(call.id);
   else logger.info(manager.logCategory, `The messages of ${call.id} are not joined by themselves`);
 }
 

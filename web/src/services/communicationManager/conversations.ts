@@ -2,7 +2,6 @@ import type { CUser } from '../../infrastructure/contacts';
 import type { CConversation } from '../../infrastructure/conversation';
 import { clear } from '../../infrastructure/data';
 import type { CDocument } from '../../infrastructure/documents';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { freshTime, isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { CBADParameterError } from '../errorsHandler';
@@ -26,7 +25,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     const { id, members, documents } = conversation;
     manager.conversationContexts[id] ??= new CConversationContext(manager, conversation);
     const context = manager.conversationContexts[id];
-    if (frontEnd(manager.root.applicationType).showsEmptyCommunications) {
+    if (manager.root.traits.showsEmptyCommunications) {
       if (!manager.isClosing(id)) manager.announce('onComMg_newCommunication', [{ callId: id }]);
       context.event_onComMg_newCommunication_AlreadySent = true;
     }

@@ -1,5 +1,4 @@
 import type { CCall, CCallLeg } from '../../infrastructure/conversation';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import type { TelephonicCall } from '../../infrastructure/records/telephonicState';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
@@ -78,7 +77,7 @@ export interface CalledPlace {
 export function placeOfUser(manager: CCommunicationManager, hasVideo: boolean): CalledPlace {
   const { root } = manager;
   const chosen = hasVideo ? undefined : chosenDevice(manager);
-  const isFound = frontEnd(root.applicationType).foundByServer;
+  const isFound = root.traits.foundByServer;
   const softphone = isFound ? undefined : (root.startedManager('localSipManager')?.localDeviceNumber ?? '');
   return { phone: chosen ?? softphone, isElsewhere: !!chosen };
 }
@@ -113,6 +112,6 @@ export function callsJoinedOn(
 
 /** A desk phone's calls are known by the exchange's reference on its own front end, unless the server is newer. */
 export function isNamedByReference({ root, library, me }: CCommunicationManager): boolean {
-  const isDeskPhone = frontEnd(root.applicationType).callsByReference === true && me.isPyx;
+  const isDeskPhone = root.traits.callsByReference === true && me.isPyx;
   return isDeskPhone && !library.zukProtocol.isKVserverVersionSuperiorOrEqualToVersion11();
 }

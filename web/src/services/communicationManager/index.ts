@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { withParts } from '../managerParts';
@@ -120,7 +119,7 @@ export class CCommunicationManager extends withParts(CommunicationState, parts) 
   }
 
   protected start(): void {
-    const { dialsFromChosenDevice, loadsDialingRules } = frontEnd(this.root.applicationType);
+    const { dialsFromChosenDevice, loadsDialingRules } = this.root.traits;
     this.isDialFromActivated = dialsFromChosenDevice === true;
     if (!loadsDialingRules) return;
     this.library.localUser.phones.rules.load((rules) => {

@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued } from '../../infrastructure/operation';
 import { Undertaking } from '../../infrastructure/undertaking';
@@ -43,7 +42,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   /** Its page has no other source than the session server. */
   get #trustsServerOnly(): boolean {
-    return frontEnd(this.manager.root.applicationType).trustsServerOnly === true;
+    return this.manager.root.traits.trustsServerOnly === true;
   }
 
   // The break

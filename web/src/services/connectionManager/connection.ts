@@ -1,5 +1,5 @@
 import { present } from '../../infrastructure/data';
-import { type FrontEnd, frontEnd } from '../../infrastructure/frontEnds';
+import type { FrontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { maskData } from '../../infrastructure/secrets';
@@ -56,7 +56,7 @@ export class Connection extends Undertaking {
     this.manager = manager;
     this.root = root;
     this.library = library;
-    this.traits = frontEnd(root.applicationType);
+    this.traits = root.traits;
     this.tables = new UserTables(root, library);
     this.lastLogin = new LastLogin(library);
   }

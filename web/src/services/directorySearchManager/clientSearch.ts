@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
@@ -49,7 +48,7 @@ export class ClientSearch extends ManagerPart<CDirectorySearchManager> {
     withUsers: boolean,
   ): FoundContact[] | undefined {
     const { manager } = this;
-    const isOffered = frontEnd(manager.root.applicationType).addressBook === 'desktop' && !!desktopContacts();
+    const isOffered = manager.root.traits.addressBook === 'desktop' && !!desktopContacts();
     const contacts = isOffered ? this.#contactsOf(criteria, requestId) : [];
     if (!manager.canDispatchEvents) return undefined;
     if (!isOffered) logger.warn(this.logCategory, 'There is no address book to search');

@@ -1,6 +1,5 @@
 import { readTime } from '../../infrastructure/dates';
 import { fill } from '../../infrastructure/fill';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
 import type { ComLogRecord, RemoteParty } from '../../infrastructure/records/comLog';
@@ -80,7 +79,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     const conference = library.conferences.conferenceById[meetingCallId];
     const [only, ...others] = item.participants;
     const isWithBridge = only?.type === 'SERVICE' && !others.length;
-    const { namesMeetingsByRecord } = frontEnd(root.applicationType);
+    const { namesMeetingsByRecord } = root.traits;
     if (conferenceSubject && namesMeetingsByRecord && library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) {
       Object.assign(item, { type: 'meeting', meetingCallId, subject: conferenceSubject });
     } else if (conference && isWithBridge) {

@@ -1,5 +1,4 @@
 import { yesterdayAtMidnight } from '../../infrastructure/dates';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued, messageOf, operation } from '../../infrastructure/operation';
 import { isCutShort, type ServiceError } from '../../infrastructure/outcome';
@@ -91,7 +90,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
 
   #connect(connection: ConnectSuccess): void {
     const { manager } = this;
-    const { systemManager, applicationType } = manager.root;
+    const { systemManager, traits } = manager.root;
     systemManager.areMandatoriesManagersCreated('historyManager', ['communicationManager', 'meetingManager']);
     clearTimeout(this.#patience);
     if (manager.isComLogAutomaticallyLoaded) {
@@ -99,7 +98,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
       this.#patience = manager.later(PATIENCE, 'reportReady', () => manager.reportReady(true));
     } else manager.reportReady(true);
     manager.purgeLocalStorageHistoryIM();
-    if (frontEnd(applicationType).wantsHistory) this.sendHistory();
+    if (traits.wantsHistory) this.sendHistory();
     // Where there are no meetings, nobody tells that they are loaded.
     if (!manager.root.startedManager('meetingManager')) this.#loadLater(connection);
   }

@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { VIRTUAL_SIP_SESSION } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operationsOf } from '../../infrastructure/operation';
@@ -7,7 +6,7 @@ import type { CLocalSipManager } from '.';
 
 /** The commands to the softphone. Nothing comes back but SIP events later. */
 export function softphoneCommands(manager: CLocalSipManager) {
-  const traits = frontEnd(manager.root.applicationType);
+  const traits = manager.root.traits;
   const { communicationManager } = logger.Category;
 
   /** The softphone's operation. Without one, or without a softphone, the command fails. */

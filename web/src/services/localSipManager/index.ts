@@ -1,5 +1,4 @@
 import { event } from '../../infrastructure/events';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
@@ -105,7 +104,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   /** The host gives its softphone, on the phone by the name under which it can be found. */
   @operation({ names: ['deviceDependantSoftPhoneInterface'], report: 'record' })
   registerSoftPhoneInterface(deviceDependantSoftPhoneInterface: string | Partial<Softphone>): void {
-    const found = frontEnd(this.root.applicationType).namesSoftphone
+    const found = this.root.traits.namesSoftphone
       ? platform().host?.lookup(deviceDependantSoftPhoneInterface as string)
       : deviceDependantSoftPhoneInterface;
     if (!found) throw new Error(`There is no softphone called ${deviceDependantSoftPhoneInterface}`);
@@ -154,7 +153,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   /** Asks for a SIP account for a guest's video. It comes as the user's own does. */
   @operation({ report: 'record' })
   allocateSipUriForGuestUser(): void {
-    if (!frontEnd(this.root.applicationType).videoProfile) return;
+    if (!this.root.traits.videoProfile) return;
     this.logCall();
     this.library.server.send(undefined, undefined, 'get_anonymous_video_endpoint');
   }

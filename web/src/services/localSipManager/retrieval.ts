@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import type { VideoProfile } from '../../infrastructure/server';
@@ -39,7 +38,7 @@ const LONGEST_DOWNLOAD = 45_000;
 
 /** Finds the softphone's device and fetches its configuration. */
 export class Retrieval extends ManagerPart<CLocalSipManager> {
-  readonly #traits = frontEnd(this.manager.root.applicationType);
+  readonly #traits = this.manager.root.traits;
   #deviceType: DeviceType | undefined;
 
   override start(): void {

@@ -1,5 +1,4 @@
 import type { CConference, ConferenceErrors, ConferenceState } from '../../infrastructure/conference';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { maskData } from '../../infrastructure/secrets';
 import { unhurried } from '../../infrastructure/unhurried';
@@ -67,9 +66,8 @@ export class ConferenceChanges extends ManagerPart<CMeetingManager> {
   }
 
   #isHidden(): boolean {
-    const { applicationType, connectManager } = this.manager.root;
-    const isHidden =
-      !!frontEnd(applicationType).hidesMeetingsOffline && connectManager.qadConnectionState === 'disconnected';
+    const { traits, connectManager } = this.manager.root;
+    const isHidden = !!traits.hidesMeetingsOffline && connectManager.qadConnectionState === 'disconnected';
     if (isHidden) logger.debug(this.logCategory, 'The session server is away : the host hears nothing of meetings');
     return isHidden;
   }

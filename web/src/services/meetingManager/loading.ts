@@ -1,5 +1,4 @@
 import { CConferenceList, type ConferenceErrors } from '../../infrastructure/conference';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued, guard } from '../../infrastructure/operation';
 import type { ConnectSuccess } from '../connectionEvents';
@@ -15,7 +14,7 @@ export class Loading extends ManagerPart<CMeetingManager> {
   #connect(connection: ConnectSuccess): void {
     const { manager } = this;
     manager.reportReady(true);
-    if (manager.isMeetingsAutomaticallyLoaded && !frontEnd(manager.root.applicationType).withoutMeetings) {
+    if (manager.isMeetingsAutomaticallyLoaded && !manager.root.traits.withoutMeetings) {
       this.#loadQADConferences(connection);
     }
   }

@@ -1,5 +1,4 @@
 import { event } from '../../infrastructure/events';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import type { HostPipe } from '../../infrastructure/network';
@@ -61,7 +60,7 @@ export class CNativeInterface extends withParts(CManager<typeof EVENTS>, parts) 
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library, 'nativeInterface', EVENTS);
     logger.info(this.logCategory, 'Starting of NativeInterface ..');
-    if (frontEnd(root.applicationType).hostPipe) library.server.setExternalEventPipe(HOST_PIPE);
+    if (root.traits.hostPipe) library.server.setExternalEventPipe(HOST_PIPE);
     this.#handOverKeepAlive();
   }
 

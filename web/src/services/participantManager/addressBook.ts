@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
@@ -64,7 +63,7 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
   /** Looks somebody up at once, in the address book that this device has. */
   searchAddressBook(participant: CParticipant, sendUpdateEvent: boolean, requestId: string, done = () => {}): void {
     const { manager } = this;
-    const { addressBook } = frontEnd(manager.root.applicationType);
+    const { addressBook } = manager.root.traits;
     if (addressBook === 'phone') manager.updatePhoneUserOfParticipant(participant, sendUpdateEvent, requestId, done);
     else if (addressBook === 'desktop' && desktopContacts()) {
       const search = () => {

@@ -1,5 +1,4 @@
 import { fill } from '../../infrastructure/fill';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import { isUnhurried, unhurried } from '../../infrastructure/unhurried';
@@ -55,7 +54,7 @@ export class Completion extends ManagerPart<CParticipantManager> {
     });
     this.#searches.set(key, search);
     this.#missed.delete(key);
-    const { looksNoNumbersUp } = frontEnd(this.manager.root.applicationType);
+    const { looksNoNumbersUp } = this.manager.root.traits;
     if (type !== 'phoneNumber') search.askDirectory();
     else if (looksNoNumbersUp) search.takeNumberAsItIs();
     else if (this.manager.isKVPhoneNumber(ident)) search.askDirectory();

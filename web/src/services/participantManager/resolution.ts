@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { isGuestId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
@@ -164,7 +163,7 @@ function lookFor(manager: CParticipantManager, identity: Identity, isToAnnounce:
   const { kind, text } = identity;
   const known = pendingOf(manager, identity);
   const pending = known ?? pendingParty(identity);
-  const isAnsweredAtOnce = kind === 'phoneNumber' && frontEnd(manager.root.applicationType).looksNoNumbersUp;
+  const isAnsweredAtOnce = kind === 'phoneNumber' && manager.root.traits.looksNoNumbersUp;
   if (!known && !isAnsweredAtOnce) {
     manager.pendingParticipants[text] = pending;
     if (isToAnnounce) manager.sendEventOfUpdatedParticipant(pending, text, 'getParticipant');

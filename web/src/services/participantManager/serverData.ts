@@ -1,5 +1,4 @@
 import { fill } from '../../infrastructure/fill';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
@@ -44,7 +43,7 @@ export class ServerData extends ManagerPart<CParticipantManager> {
   storeLocalParticipant(requestId?: string): void {
     const { root, library, localParticipant } = this.manager;
     const { login, table } = this.#place();
-    const isStored = !frontEnd(root.applicationType).storesNobody && !root.connectManager.isSurvivabilityMode;
+    const isStored = !root.traits.storesNobody && !root.connectManager.isSurvivabilityMode;
     if (!isStored || !login) return;
     const json = localParticipant.serializeLocalParticipant();
     if (!json) {

@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { isGuestId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { guard, operation } from '../../infrastructure/operation';
@@ -34,7 +33,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     if (favourite) return favourite;
     const participant = updatePhoneNumberWithUseridNumberIfNoPhone(given, manager.participantsInfoByPhoneNumber);
     this.storeLocalInformationInMemoryCache(participant);
-    if (!frontEnd(manager.root.applicationType).storesNobody && !isGuestId(participant.userid)) {
+    if (!manager.root.traits.storesNobody && !isGuestId(participant.userid)) {
       this.#write(participant);
     }
     return participant;

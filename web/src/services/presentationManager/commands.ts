@@ -1,5 +1,4 @@
 import type { CConversation } from '../../infrastructure/conversation';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { operationsOf } from '../../infrastructure/operation';
 import { runningOperation } from '../../infrastructure/runningOperations';
 import type { ErrorLabel } from '../labels';
@@ -57,7 +56,7 @@ export function commands(manager: CPresentationManager) {
       needLeader(manager, params, 'START_PRESENTATION_NOT_ALLOWED');
       const conversation = conversations.getConversation(params.callId);
       if (!conversation) return;
-      if (frontEnd(manager.root.applicationType).presentsInMessages) openMessages(manager, conversation, requestId);
+      if (manager.root.traits.presentsInMessages) openMessages(manager, conversation, requestId);
       conversation.documents.changePage(params.documentId, 1);
     }),
     stopPresentation: forLeaders<InCall>(manager, 'STOP_PRESENTATION_NOT_ALLOWED', ({ documents }) => documents.stop()),

@@ -1,5 +1,4 @@
 import { equals } from '../../infrastructure/data';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { freshTime } from '../../infrastructure/ids';
 import type { JebEvents } from '../../infrastructure/jebEvents';
 import { guard } from '../../infrastructure/operation';
@@ -93,11 +92,11 @@ export class Following extends ManagerPart<CRoutingManager> {
 
   #followUser(told: LocalParticipantJson | undefined): void {
     const { manager } = this;
-    const { participantManager, applicationType } = manager.root;
+    const { participantManager, traits } = manager.root;
     const { localParticipant } = participantManager;
     if (!told || !manager.isPyxUser) return;
     const requestId = `QOR_MDW_RoutingManager_localParticipantChange_${freshTime()}`;
-    if (!this.#isComputerModeRead && frontEnd(applicationType).asksComputerMode) this.#readComputerMode(requestId);
+    if (!this.#isComputerModeRead && traits.asksComputerMode) this.#readComputerMode(requestId);
     if (!told.devices?.length) return;
     this.#takeDevices(told.devices, localParticipant.mainDevice);
     const hasSettled = this.#known.settleDualRing();

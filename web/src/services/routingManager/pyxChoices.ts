@@ -1,4 +1,3 @@
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { continued, operation } from '../../infrastructure/operation';
 import type { OnStorageError, StoredRow } from '../../infrastructure/storage';
 import { Undertaking } from '../../infrastructure/undertaking';
@@ -44,7 +43,7 @@ export class PyxChoices extends ManagerPart<CRoutingManager> {
   storePyxParticipantDatas(_requestId?: string): void {
     const { root, library } = this.manager;
     const id = library.zukProtocol.getUserLoginName();
-    const isStored = !frontEnd(root.applicationType).storesNobody && !root.connectManager.isSurvivabilityMode;
+    const isStored = !root.traits.storesNobody && !root.connectManager.isSurvivabilityMode;
     if (!id || !isStored || !this.#isRowKnown) return;
     const { userid: search1, phoneNumber: search2 } = root.participantManager.localParticipant.participant ?? {};
     const data = { dualRing: this.#known.isDualRingSet, callFromMobile: this.#known.isCallFromMobileSet };

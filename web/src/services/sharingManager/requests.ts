@@ -1,5 +1,4 @@
 import type { CConversation } from '../../infrastructure/conversation';
-import { frontEnd } from '../../infrastructure/frontEnds';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { runningOperation } from '../../infrastructure/runningOperations';
@@ -42,7 +41,7 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
       manager.stopSharing(callId, sharingSessionId);
     }
     const conversation = this.#needConversation(callId);
-    const { sharesInMessages } = frontEnd(manager.root.applicationType);
+    const { sharesInMessages } = manager.root.traits;
     if (sharesInMessages && !(isPresenting && hasMessages(conversation))) this.#openMessages(conversation);
     const session = new CSharingSession(requestId, legRequestId());
     manager.pendingSession = session;

@@ -1,5 +1,4 @@
 import type { CCall } from '../../../infrastructure/conversation';
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import { logger } from '../../../infrastructure/logging';
 import type { CParticipant } from '../../participantManager';
 import type { CCommunicationManager } from '..';
@@ -159,7 +158,7 @@ function goOnWithSetup(context: CConversationContext): void {
   const { id, manager } = context;
   const { root } = manager;
   stopWatchdog(context);
-  if (!frontEnd(root.applicationType).tellsOfDialedCalls) manager.sendOnUpdateCommunication(id, 'Calling');
+  if (!root.traits.tellsOfDialedCalls) manager.sendOnUpdateCommunication(id, 'Calling');
   else if (context.MDWCallState === 'Dialing') manager.sendOnUpdateCommunication(id, 'DialingDone');
   if (!root.isApplicationWithStackSip()) {
     answerOnMainDevice(context);

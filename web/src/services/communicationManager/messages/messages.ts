@@ -1,5 +1,4 @@
 import { CConversation } from '../../../infrastructure/conversation';
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import type { CIM } from '../../../infrastructure/im';
 import { logger } from '../../../infrastructure/logging';
 import { continued, operation } from '../../../infrastructure/operation';
@@ -121,7 +120,7 @@ export class Messages extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const { me, root } = manager;
     const context = manager.needConversationContext(sessionId);
-    if (frontEnd(root.applicationType).opensMessagesWithUser) {
+    if (root.traits.opensMessagesWithUser) {
       context.IMSessionCreatedEventToBeSent = requestId;
       if (isShown(context, { userid: me.userId })) tellMessagesOpen(context);
     } else manager.announce('onComMg_IMSessionCreated', [{ callId: sessionId, requestId }]);

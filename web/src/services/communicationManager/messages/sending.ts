@@ -1,5 +1,4 @@
 import type { CConversation } from '../../../infrastructure/conversation';
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import { freshTime, isGuestId } from '../../../infrastructure/ids';
 import { CIM } from '../../../infrastructure/im';
 import { logger } from '../../../infrastructure/logging';
@@ -60,7 +59,7 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     manager.logCall();
     const { context, conversation } = this.#checked(sessionId, message);
     const im = Object.assign(new CIM(), { message }, params);
-    if (frontEnd(manager.root.applicationType).sendsAtOnce) {
+    if (manager.root.traits.sendsAtOnce) {
       conversation.IMs.send(im);
       return undefined;
     }
@@ -171,9 +170,9 @@ function reachOf(
   userid: string,
   status: ParticipantStatus,
 ): Reach | undefined {
-  const { applicationType, participantManager, systemManager } = manager.root;
+  const { traits, participantManager, systemManager } = manager.root;
   const participant = participantManager.getInfoParticipant(userid, 'userid');
-  if (participant && frontEnd(applicationType).takesAllForOnline) {
+  if (participant && traits.takesAllForOnline) {
     Object.assign(participant, { isFavourite: true, presence: 'online', basicPresence: 'online' });
   }
   if (status.imLeg || isGuestId(userid)) return 'online';

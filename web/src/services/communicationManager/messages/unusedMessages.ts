@@ -1,4 +1,3 @@
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import type { CConversationContext } from '../context';
 
 /**
@@ -20,7 +19,7 @@ export function closeUnusedMessages(context: CConversationContext, delay: number
 function hasUnusedMessages({ manager, mediasStatus, conversation }: CConversationContext): boolean {
   const { im, presentation, sharing } = mediasStatus;
   if (!conversation || !im || presentation || sharing) return false;
-  if (frontEnd(manager.root.applicationType).keepsEmptyMessages) return false;
+  if (manager.root.traits.keepsEmptyMessages) return false;
   const { IMs, documents } = conversation;
   return !IMs.IMs.some(({ message }) => message) && !Object.values(documents.docs).some(({ original }) => original);
 }

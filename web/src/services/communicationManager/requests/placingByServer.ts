@@ -1,4 +1,3 @@
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import { logger } from '../../../infrastructure/logging';
 import { continued } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
@@ -43,7 +42,7 @@ function placeFromDevice(manager: CCommunicationManager, callee: string, request
   if (!deviceId) failDialing(manager, 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
   if (isBusy(manager, deviceId)) failDialing(manager, 'DEVICE_USED_ALREADY_IN_CONVERSATION');
   const isRemote = deviceId.includes('MOBILE') || deviceId.includes('NOMADIC');
-  const isAnswered = !isRemote && frontEnd(root.applicationType).answersOwnCalls === true;
+  const isAnswered = !isRemote && root.traits.answersOwnCalls === true;
   const answered = continued(manager, (answer: Names | { error: ServiceError }) => {
     if ('error' in answer) refused(manager, answer.error, deviceId);
     else if (answer.callRef || answer.ZUKRequestId) placed(manager, answer, deviceId, requestId);

@@ -1,4 +1,3 @@
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import { logger } from '../../../infrastructure/logging';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
@@ -17,8 +16,8 @@ const HIDDEN = 'anonymous';
 export class CellularCall extends ManagerPart<CCommunicationManager> {
   override start(): void {
     const { manager } = this;
-    const { applicationType, nativeInterface } = manager.root;
-    if (!frontEnd(applicationType).hasCellularCalls) return;
+    const { traits, nativeInterface } = manager.root;
+    if (!traits.hasCellularCalls) return;
     const follow = manager.handler('onNativeInterface_GSMEvent', (event: CellularEvent) => this.#follow(event));
     nativeInterface.subscribe(manager, 'onNativeInterface_GSMEvent', follow);
   }

@@ -1,4 +1,3 @@
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import { logger } from '../../../infrastructure/logging';
 import { randomIntFromInterval } from '../../../infrastructure/utils';
 import type { SipInfos } from '../../localSipManager';
@@ -18,7 +17,7 @@ export function tellFailedCall(manager: CCommunicationManager, event: SessionEve
     const hasBegun = !!callUUID && callUUID !== '(null)';
     if (!hasBegun)
       manager.announce('onComMg_dialingFailure', [{ sipSessionId, calleeNumber: partyOf(manager, event) }]);
-  } else if (frontEnd(manager.root.applicationType).videoCalls && callUUID === '' && cause === 'INVALID_NUMBER') {
+  } else if (manager.root.traits.videoCalls && callUUID === '' && cause === 'INVALID_NUMBER') {
     manager.announce('onComMg_dialingFailure', [{ sipSessionId, cause, reason }]);
   }
   if (!SIGNS.get(cause)?.some((sign) => reason.includes(sign))) return;

@@ -1,5 +1,4 @@
 import { present } from '../../../infrastructure/data';
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import { logger } from '../../../infrastructure/logging';
 import type { ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
@@ -84,7 +83,7 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
     default:
       return;
   }
-  if (frontEnd(manager.root.applicationType).unitTest) manager.unitTestFinished = true;
+  if (manager.root.traits.unitTest) manager.unitTestFinished = true;
 }
 
 /** The user's call comes to the phone, or somebody is added to it. */
@@ -96,7 +95,7 @@ function moveCall(call: CConversationContext, record: CLocalSIPConversationConte
 }
 
 function answerSoon(manager: CCommunicationManager, { SIPSessionId, videoActivated }: CLocalSIPConversationContext) {
-  const takesVideo = !!frontEnd(manager.root.applicationType).videoCalls && !usesSecondStack(manager);
+  const takesVideo = !!manager.root.traits.videoCalls && !usesSecondStack(manager);
   manager.later(READY, 'acceptSession', () => {
     if (!manager.getSipContext(SIPSessionId)) return;
     softphoneOf(manager)?.[videoActivated && takesVideo ? 'AcceptVideoCall' : 'AcceptCall'](SIPSessionId);

@@ -1,4 +1,3 @@
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import type { CLocalSipManager, SipInfos } from '../../localSipManager';
 import type { CCommunicationManager } from '..';
 import type { AudioState } from '../audio/audioMachine';
@@ -19,7 +18,7 @@ export function softphoneOf({ root }: CCommunicationManager): CLocalSipManager |
 
 /** Some hosts have a second SIP stack, which takes no video calls and doesn't say why one has failed. */
 export function usesSecondStack(manager: CCommunicationManager): boolean {
-  const { showsVideoOfOwnStackOnly } = frontEnd(manager.root.applicationType);
+  const { showsVideoOfOwnStackOnly } = manager.root.traits;
   return showsVideoOfOwnStackOnly === true && !softphoneOf(manager)?.isTamsaUsed;
 }
 

@@ -1,5 +1,4 @@
 import { isRecord } from '../../../infrastructure/data';
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import { VIRTUAL_SIP_SESSION } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import { operation } from '../../../infrastructure/operation';
@@ -142,7 +141,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
   @operation()
   makeAuditOfMapOfSipContexts(): void {
     const { manager } = this;
-    if (!frontEnd(manager.root.applicationType).checksSessions) return;
+    if (!manager.root.traits.checksSessions) return;
     const application = nativeApplication();
     const isGone = ({ SIPSessionId }: CLocalSIPConversationContext) => {
       const answer = application?.isSipCallIdValid?.(SIPSessionId, () => {});

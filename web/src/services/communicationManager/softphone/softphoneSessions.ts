@@ -1,4 +1,3 @@
-import { frontEnd } from '../../../infrastructure/frontEnds';
 import { logger } from '../../../infrastructure/logging';
 import { type Failure, guard } from '../../../infrastructure/operation';
 import type { SipInfos } from '../../localSipManager';
@@ -29,8 +28,8 @@ const STEPS = new Map<string, (manager: CCommunicationManager, event: SessionEve
 export class SoftphoneSessions extends ManagerPart<CCommunicationManager> {
   override start(): void {
     const { manager } = this;
-    const { applicationType, localSipManager } = manager.root;
-    if (!frontEnd(applicationType).showsSoftphoneCalls) return;
+    const { traits, localSipManager } = manager.root;
+    if (!traits.showsSoftphoneCalls) return;
     const name = 'onLocalSipMgr_SIPAudioVideo';
     const take = guard(this, name, (event: SipInfos) => this.#take(event), { names: ['event'], report: 'event' });
     localSipManager.subscribe(manager, name, manager.handler(name, take));
