@@ -465,7 +465,10 @@ test('the account is read with its devices, and grows with what a later login ad
   ]);
 });
 
-test('a login is completed once the account gets through', async () => {
+test.each([
+  ['in its session', () => {}],
+  ['after a break that has ended its session', () => services.loseSessions()],
+])('a login is completed once the account gets through, %s', async (_when, end) => {
   core.startLocators(PRIVATE);
   await seconds(1);
   const spy = vi.spyOn(server, 'handle').mockImplementation((request, reply) => {
@@ -475,11 +478,11 @@ test('a login is completed once the account gets through', async () => {
   core.start({ username: 'al', password: 'pw' });
   await seconds(100);
   expect(told.at(-1)).toBe('login_in_progress LOGIN_IN_PROGRESS');
+  end();
   spy.mockRestore();
-  await seconds(25);
-  expect(told.splice(0).at(-1)).toBe('ready');
-  await seconds(100);
-  expect(told).toEqual([]);
+  await seconds(250);
+  expect(told.filter((topic) => topic.startsWith('ready'))).toEqual(['ready']);
+  expect(core.getZUKUserInfos().loginName).toBe('al');
 });
 
 test('the REST session goes with the web-service session, and its services are found', async () => {

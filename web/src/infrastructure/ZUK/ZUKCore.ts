@@ -52,7 +52,9 @@ export class ZUKCore extends ClientRegistry {
     this.user = user;
     user.onChange(this, () => this.#forgetUser());
     const { keepAlivePeriod } = frontEnd(applicationType);
-    this.#keepAlive = new KeepAlive(this.#session, this.#addresses, () => this.getApiFwk(), keepAlivePeriod);
+    const framework = () => this.getApiFwk();
+    const askAccount = () => this.#askAccount();
+    this.#keepAlive = new KeepAlive(this.#session, this.#addresses, framework, askAccount, keepAlivePeriod);
     this.#discovery = new Discovery(this, this.#session, this.#addresses, this.#keepAlive);
     const hub = this.getHub();
     for (const topic of [

@@ -33,6 +33,7 @@ export class KeepAlive {
   readonly #session: Session;
   readonly #addresses: Addresses;
   readonly #framework: () => ZUKApiFwk;
+  readonly #askAccount: () => void;
   readonly #period: number;
   readonly #reducedPeriod: number;
   /** So many keep-alives in a row may stay without an answer. */
@@ -43,10 +44,17 @@ export class KeepAlive {
   #allowed = true;
   #broken = 0;
 
-  constructor(session: Session, addresses: Addresses, framework: () => ZUKApiFwk, period: number) {
+  constructor(
+    session: Session,
+    addresses: Addresses,
+    framework: () => ZUKApiFwk,
+    askAccount: () => void,
+    period: number,
+  ) {
     this.#session = session;
     this.#addresses = addresses;
     this.#framework = framework;
+    this.#askAccount = askAccount;
     this.#period = period;
     this.#reducedPeriod = period / 5;
     this.#mostBroken = LONGEST_BREAK / this.#reducedPeriod;
@@ -153,7 +161,9 @@ export class KeepAlive {
     this.#info(`onKeepAliveResult : re-connection is done with sessionId=${id}`);
     SOAPProxy.setAjaxRequestsTimeout(RECONNECTED_TIMEOUT);
     this.arm();
-    this.#session.hub.send('ZUK.ready', { code: 'RECONNECT', comment: 'ZUK reconnection after link breakdown' });
+    // The former session may have been lost before the account got through. The login is complete with it only.
+    if (this.#session.account.loginName === undefined) this.#askAccount();
+    else this.#session.hub.send('ZUK.ready', { code: 'RECONNECT', comment: 'ZUK reconnection after link breakdown' });
     return true;
   }
 
