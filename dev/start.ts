@@ -37,6 +37,7 @@ console.log = () => {};
 
 let root: CQOR;
 let isSignedIn = false;
+let hasDayBegun = false;
 let isStopping = false;
 const phone = new Phone(onReady, onEvent);
 usePlatform(
@@ -71,7 +72,11 @@ function onEvent({ name, data }: PhoneEvent): void {
     if (process.stdin.readableEnded) stop();
     else process.stdin.resume().once('end', stop);
   }
-  if (company && record['key'] === 'APPLICATION_READY') startDay(company, root);
+  // It is ready again after each break.
+  if (company && !hasDayBegun && record['key'] === 'APPLICATION_READY') {
+    hasDayBegun = true;
+    startDay(company, root);
+  }
   if (name === 'onConnectionMgr_Disconnect' && record['cause'] === 'LOGOUT' && isStopping) {
     // The rest of the logout leaves first.
     setImmediate(() => process.exit());

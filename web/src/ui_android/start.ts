@@ -55,30 +55,27 @@ export class CIDroidMain {
   #onReady(): boolean {
     logger.info(this.logCategory, 'Reception of event onQOR_MiddlewareReady ; go now to create QORGap');
     const { host } = platform();
+    const text = 'Error occured during DispatcherGap or nativeApplication creation : err=';
+    const create = guard(this, 'createBridge', () => this.#createBridge(host), { text });
     // A host that isn't ready would take no registration, and would never hear that the bridge objects exist.
-    if (host) host.whenReady(() => this.#createBridge(host));
-    else this.#createBridge();
+    if (host) host.whenReady(create);
+    else create();
     return true;
   }
 
-  readonly #createBridge = guard(
-    this,
-    'createBridge',
-    (host?: HostBridge): void => {
-      new CDispatcherGap(this, this.qor, COMPONENT);
-      if (!host?.lookup(NATIVE_APPLICATION)) {
-        logger.info(this.logCategory, 'Go now to create NativeApplication');
-        new CNativeApplication(COMPONENT, this);
-      }
-      if (!host?.lookup(NATIVE_APPLICATION)) {
-        logger.error(this.logCategory, `${NATIVE_APPLICATION} has not been created: the page has no QORHost`);
-        return;
-      }
-      logger.info(this.logCategory, `${COMPONENT}.onCordovaInit goes to the host`);
-      host.notify(`${COMPONENT}.onCordovaInit`);
-    },
-    { text: 'Error occured during DispatcherGap or nativeApplication creation : err=', report: 'event' },
-  );
+  #createBridge(host?: HostBridge): void {
+    new CDispatcherGap(this, this.qor, COMPONENT);
+    if (!host?.lookup(NATIVE_APPLICATION)) {
+      logger.info(this.logCategory, 'Go now to create NativeApplication');
+      new CNativeApplication(COMPONENT, this);
+    }
+    if (!host?.lookup(NATIVE_APPLICATION)) {
+      logger.error(this.logCategory, `${NATIVE_APPLICATION} has not been created: the page has no QORHost`);
+      return;
+    }
+    logger.info(this.logCategory, `${COMPONENT}.onCordovaInit goes to the host`);
+    host.notify(`${COMPONENT}.onCordovaInit`);
+  }
 }
 
 /** Starts the middleware from the parameters of the start address. */
