@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { unhurried } from '../web/src/infrastructure/unhurried';
 import { el, type SOAPObject, serialize } from '../web/src/infrastructure/xmlWriter';
 import type { Topics } from '../web/src/infrastructure/ZUK/hub';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
@@ -527,6 +528,33 @@ test('a REST service is asked once the session for it is open', async () => {
   expect(answers).toEqual(['FORBIDDEN', 'UNSENT']);
   // The refusal has shown that the session is lost.
   expect(told).toContain('login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER');
+});
+
+test.each<[what: string, lose: () => void, ask: (answered: () => void) => void]>([
+  [
+    'a new login',
+    () => core.setUSER_INFOS(0),
+    (answered) => core.callZukMethod('getFwkInfos', () => core.getApiFwk().getFwkInfos(answered)),
+  ],
+  [
+    'the REST session',
+    () => core.getApiFwk().openRestSession(false),
+    (answered) => core.getRoutingRest().getRoutingState(answered),
+  ],
+])('whoever waits for %s is served before what nobody waits for', async (_what, lose, ask) => {
+  await signIn();
+  core.getApiFwk().openRestSession(false, () => core.getRESTLocators());
+  await seconds(1);
+  const answered: string[] = [];
+  lose();
+  unhurried(() => {
+    for (let count = 0; count < 20; count++) ask(() => answered.push('nobody'));
+  });
+  ask(() => answered.push('somebody'));
+  await seconds(1);
+  expect(answered).toHaveLength(21);
+  // Some are on their way already.
+  expect(answered.indexOf('somebody')).toBeLessThan(3);
 });
 
 test('the softphone and the PYX servers are found through the locator', async () => {

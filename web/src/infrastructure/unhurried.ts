@@ -18,3 +18,9 @@ export function unhurried<T>(step: () => T, isMeant = true): T {
     isNobodyWaiting = before;
   }
 }
+
+/** The step, to be run later: somebody waits for it then if he waits for it now. */
+export function asHurried<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
+  const before = isNobodyWaiting;
+  return (...args) => unhurried(() => step(...args), before);
+}

@@ -1,6 +1,7 @@
 import { logger } from '../logging';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
+import { asHurried } from '../unhurried';
 import { el } from '../xmlWriter';
 import { below, PAGE } from './addresses';
 import { HTTPProxy, type OnRestError, type OnRestSuccess } from './HTTPProxy';
@@ -121,7 +122,7 @@ export class ZUKApiFwk extends SoapClient {
 
   /** Sends a request of a REST service: at once, or when the REST session that is being opened is there. */
   sendInRestSession(send: () => void): void {
-    if (this.#waiting) this.#waiting.push(send);
+    if (this.#waiting) this.#waiting.push(asHurried(send));
     else send();
   }
 

@@ -6,6 +6,7 @@ import { guard, operation } from '../operation';
 import { isUnanswered, type ServiceError } from '../outcome';
 import { keepPassword, keepSecret } from '../secrets';
 import { SignedInUser } from '../signedInUser';
+import { asHurried } from '../unhurried';
 import { outline, text } from '../xmlReader';
 import { decodeXml, el, encodeXml, type SOAPObject } from '../xmlWriter';
 import { type Account, type Device, isPyxAccount, newAccount, readAccount, readDeviceStates, UPDATED } from './account';
@@ -175,7 +176,7 @@ export class ZUKCore extends ClientRegistry {
   @operation()
   callZukMethod(calleeName: string, cb?: (error?: Partial<ServiceError>) => void): void {
     const text = '!!! CATCH ERROR in ZUKCore::callZukMethod() : ';
-    const step = cb && this.user.whileCurrent(guard(this, 'callZukMethod', cb, { text }));
+    const step = cb && this.user.whileCurrent(asHurried(guard(this, 'callZukMethod', cb, { text })));
     const { state } = this.#session;
     if (state === 'due') {
       this.#debug(`calleeName : ${calleeName}, Session id = 0, login calling ..`);

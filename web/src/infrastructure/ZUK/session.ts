@@ -4,6 +4,7 @@ import { guard } from '../operation';
 import type { ServiceError } from '../outcome';
 import { keepSecret } from '../secrets';
 import { Undertaking } from '../undertaking';
+import { unhurried } from '../unhurried';
 import { text } from '../xmlReader';
 import { newAccount } from './account';
 import { Hub, type Notice } from './hub';
@@ -96,8 +97,12 @@ export class Session extends Undertaking {
     }
     // Whoever has heard of it may have logged out.
     if (this.#waiting !== waiting) return;
-    if (kerberosSessionId) this.#framework().openFrameworkSession(kerberosSessionId, answered, keepAlive);
-    else this.#framework().login(username, pwd ?? '', answered, keepAlive);
+    const ask = () => {
+      if (kerberosSessionId) this.#framework().openFrameworkSession(kerberosSessionId, answered, keepAlive);
+      else this.#framework().login(username, pwd ?? '', answered, keepAlive);
+    };
+    // Everybody waits for it, whoever has come first.
+    unhurried(ask, false);
   }
 
   /** Waits for the login under way. False when there is none. */
