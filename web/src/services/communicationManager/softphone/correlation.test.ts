@@ -225,7 +225,7 @@ test('a call finds its session once its caller is known', async () => {
   expect(ask.mock.calls.length).toBeLessThan(5);
 });
 
-test.each(['bo', 'al'])(
+test.each(['bo', 'al', 'bo and al'])(
   'a call goes on that follows one whose end the server could not tell: %s hung up',
   async (who) => {
     const { talkTo, manager, company, root } = await startCalling({ company: pyxSoftphoneCompany() });
@@ -234,8 +234,9 @@ test.each(['bo', 'al'])(
     company.handle = () => {};
     company.session.pipe?.cut();
     await seconds(1);
-    if (who === 'al') manager.releaseCall(former);
-    else company.calls.act('bo', 'dropMe');
+    if (who.includes('bo')) company.calls.act('bo', 'dropMe');
+    await seconds(1);
+    if (who.includes('al')) manager.releaseCall(former);
     await seconds(1);
     company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5000' });
     await seconds(1);

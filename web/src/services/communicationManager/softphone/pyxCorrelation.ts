@@ -205,6 +205,10 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
           manager.send_onComMg_sipCallIdLinkage(joined.id);
           return joined;
         }
+        // It brings another call than those in which he talks, unless one of them moves here.
+        for (const { context, state } of calls) {
+          if (!sipInfos.switchOperation && (state === 'ACTIVE' || state === 'HELD')) excludeList[context.id] = true;
+        }
         const caller = this.#partyOf(partyOf(this.manager, sipInfos));
         return calls.find((open) => open.state === 'RINGING_INCOMING' && isExpected(open, caller))?.context;
       }
