@@ -16,8 +16,8 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 const KNOWN = [14, 241, 1001, 1055, 1182, 1297];
 /** The same for a PYX user, who is called while nobody can say who calls. */
 const KNOWN_PYX = [111];
-/** The same at his computer, where he hands a call on while the connection is broken. */
-const KNOWN_COMPUTER = [50];
+/** The same at his computer, where he is called, and hands a call on, while the connection is broken. */
+const KNOWN_COMPUTER = [12, 50];
 
 async function live(seed: number, starting = startCalling()): Promise<Day> {
   const decide = dice(seed);
@@ -28,6 +28,8 @@ async function live(seed: number, starting = startCalling()): Promise<Day> {
   const { note, story } = diary();
   const weather = new Weather(company, dice(-seed), note);
   root.participantManager.localParticipant.dialFrom = 'desk1';
+  // On each fourth day he also answers from here what rings on his other phones.
+  manager.setRemoteCallControlMode(seed % 4 === 0);
 
   const numbers = ['5001', '5002', '5003', '77', '+49301234567'];
   const al = new CallingUser({ login: 'al', phone, numbers }, decide, note);

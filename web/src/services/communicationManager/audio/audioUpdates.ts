@@ -128,10 +128,9 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     for (const leg of ownAudio(context, legs)) {
       if (codeOf(leg) === LegCode.connected) return audioFsm.ev_offHook(call);
       if (!manager.isRCCActivated) continue;
-      if (manager.isNomadic_sipModeCurrentlyUsed(id) || manager.isQUIBEL_ModeCurrentlyUsed(id)) {
-        findMissingSession(context);
-      }
-      manager.openCallToastNotification(id, leg.creator);
+      // The softphone's own notice becomes that of the call.
+      const isFound = manager.me.isPyx && !!findMissingSession(context);
+      manager.openCallToastNotification(id, leg.creator, isFound);
     }
   },
 

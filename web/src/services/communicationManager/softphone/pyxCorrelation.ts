@@ -54,7 +54,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     // Whoever can't be found now would be looked for again, and again.
     if (type === 'PENDING') return;
     for (const { context, call } of this.#openCalls()) {
-      if (context.audioFsm.current === 'IncomingRingInProgress') lookSoon(context, call);
+      if (context.audioFsm.current.startsWith('IncomingRing')) lookSoon(context, call);
     }
   }
 
