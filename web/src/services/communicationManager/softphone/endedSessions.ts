@@ -14,6 +14,8 @@ export function sessionHeld(manager: CCommunicationManager, { sessionId }: Sessi
   if (record?.state !== 'SIP_Connected') return;
   record.state = 'SIP_held';
   const call = linkedCall(manager, record);
+  // It may be over at the server already.
+  if (call?.audioFsm.current === 'Idle') return;
   if (call) manager.sendOnUpdateCommunication(call.id, 'Hold');
   else {
     const text = `SIP_Held event in SIP Only mode for sipSessionId=${sessionId} : Today, this case is not supported by MDW !`;

@@ -206,6 +206,20 @@ test('a call comes over to the phone, but nobody else can open the microphone', 
   expect(manager.getConversationContext('conv-1')?.SIPSessionId).toBe('sip1');
 });
 
+test('a call stays over when the softphone tells late that it is on hold', async () => {
+  const { company, call } = await startSpeaking();
+  const { conversations, calls } = company;
+  conversations.change(() => {
+    const messages = { type: 'im', creator: BO, state: 'ACTIVE' } as const;
+    for (const userid of [BO, 'al@example.com'])
+      conversations.addLeg(conversations.begin(BO, call.id), { ...messages, userid });
+  });
+  calls.act('al', 'hold');
+  calls.act('bo', 'dropMe');
+  await seconds(1);
+  expect(call.MDWCallState).toBe('Idle');
+});
+
 test('a session takes the place of another one', async () => {
   const { softphone, told, call, manager } = await startSpeaking();
   const tags = { APP_TAG_PREVIOUSCALLREF: 'sip1' };
