@@ -94,6 +94,8 @@ test('what else comes in the same update hides neither that the user talks, nor 
   expect(await talk('c3', 'IncomingRing', BO, 'other', [...GONE, `userid=${AL}`])).toBe('Conversation');
   expect(await talk('c4', 'WaitOutgoingRing', AL, BO, [...READY, 'statuscode=100'])).toBe('Conversation');
   expect(await begin('c5', 'WaitOutgoingRing').update('', [BO, READY], [AL, GONE])).toBe('Idle');
+  const desk = ['other', ['statuscode=203', 'statustype=answered', `userid=${AL}`]] as const;
+  expect(await begin('c6', 'OutGoingRinging').update('', [...desk], [AL, TALKS])).toBe('Conversation');
 });
 
 test('the user talks on when his call has got a new leg before the old one goes', async () => {

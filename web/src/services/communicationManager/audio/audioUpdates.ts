@@ -69,7 +69,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     if (isAskedHere && answerOnMainDevice(context)) return;
     if (call['jeb.callData.state'] === 'RINGING_OUTGOING' && call.getMyId('audio')) return audioFsm.ev_outgoingRing();
     // Somebody outside may count as being called for as long as they talk.
-    if (connectedLeg(context, legs)) return audioFsm.ev_established();
+    if (connectedLegs(context, legs).length) return audioFsm.ev_established();
     const ringing = othersWith(context, legs, LegCode.alerting, LegCode.inProgress);
     if (ringing.some(({ wuz_capabilities }) => wuz_capabilities)) return audioFsm.ev_outgoingRing();
     const sipSessionId = findSession(context);
@@ -84,10 +84,10 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
 
   OutGoingRinging(context, _call, legs) {
     const { audioFsm, audioFsmPreviousState } = context;
-    const leg = connectedLeg(context, legs);
     // A held call that is transferred is connected all the time.
-    const isAnswered = audioFsmPreviousState !== 'OnHold' || leg?.['jeb.state'] === 'ACTIVE';
-    if (leg?.zuk_dynCapabilities && isAnswered) audioFsm.ev_established();
+    const isAnswered = ({ zuk_dynCapabilities, 'jeb.state': state }: CCallLeg) =>
+      !!zuk_dynCapabilities && (audioFsmPreviousState !== 'OnHold' || state === 'ACTIVE');
+    if (connectedLegs(context, legs).some(isAnswered)) audioFsm.ev_established();
   },
 
   IncomingRingInProgress(context, call, legs) {
@@ -103,7 +103,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     const isCalled = context.isLocalUserTheCaller() === false;
     // He may have answered as the caller's leg comes, and counts as the caller himself in his own conference.
     const hasAnswered = isCalled || call['jeb.callData.state'] === 'ACTIVE';
-    if (hasAnswered && connectedLeg(context, legs)) return audioFsm.ev_offHook(call);
+    if (hasAnswered && connectedLegs(context, legs).length) return audioFsm.ev_offHook(call);
     if (!isCalled) return;
     const own = call.getMyId('audio');
     for (const leg of legs) {
@@ -137,7 +137,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
   ServiceInitiated(context, _call, legs) {
     const { id, manager, audioFsm } = context;
     // Whoever is called may not ring, such as a voice mail.
-    if (connectedLeg(context, legs)) return audioFsm.ev_established();
+    if (connectedLegs(context, legs).length) return audioFsm.ev_established();
     if (!context.isLocalUserTheCaller()) return;
     const [called] = othersWith(context, legs, LegCode.alerting, LegCode.connected);
     if (called) audioFsm.ev_originated(called.userid);
@@ -147,8 +147,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
   },
 
   Conversation(context, call, legs) {
-    for (const leg of ownAudio(context, legs)) {
-      if (codeOf(leg) !== LegCode.connected) continue;
+    for (const leg of connectedLegs(context, legs)) {
       followDevice(context, call, leg);
       if (leg['jeb.state'] === 'HELD') return context.audioFsm.ev_putOnHold();
     }
@@ -156,8 +155,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
 
   OnHold(context, call, legs) {
     const { audioFsm } = context;
-    for (const leg of ownAudio(context, legs)) {
-      if (codeOf(leg) !== LegCode.connected) continue;
+    for (const leg of connectedLegs(context, legs)) {
       const state = leg['jeb.state'];
       if (state === 'ACTIVE') audioFsm.ev_retrieve();
       // The call was transferred, and rings at somebody else's.
@@ -168,7 +166,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
   ActiveHold(context, call, legs) {
     const { manager, audioFsm } = context;
     logger.warn(manager.logCategory, `Nobody holds ${call.id} in this way`);
-    if (connectedLeg(context, legs)?.operationAllowed('wuz_retrieve') === false) audioFsm.ev_makeRetrieve();
+    if (connectedLegs(context, legs)[0]?.operationAllowed('wuz_retrieve') === false) audioFsm.ev_makeRetrieve();
   },
 };
 
@@ -176,8 +174,9 @@ function ownAudio({ manager }: CConversationContext, legs: readonly CCallLeg[]):
   return legs.filter((leg) => leg.type === 'audio' && manager.me.owns(leg));
 }
 
-function connectedLeg(context: CConversationContext, legs: readonly CCallLeg[]): CCallLeg | undefined {
-  return ownAudio(context, legs).find((leg) => codeOf(leg) === LegCode.connected);
+/** Older servers tell of each device of his. */
+function connectedLegs(context: CConversationContext, legs: readonly CCallLeg[]): CCallLeg[] {
+  return ownAudio(context, legs).filter((leg) => codeOf(leg) === LegCode.connected);
 }
 
 /** The others' audio of which one of these codes is told. */
