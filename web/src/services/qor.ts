@@ -157,7 +157,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Starts the assembly and returns before it is done: "onQOR_MiddlewareReady" tells when it is. */
-  @operation({ report: 'log' })
+  @operation()
   init(): void {
     if (!this.#isReady) {
       // Without a library there is nothing to wait for.

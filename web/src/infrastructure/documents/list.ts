@@ -99,7 +99,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
    * Has the server announce the documents again; of a conference, named by its access code, only its presentation. `done`
    * runs once it has taken that.
    */
-  @operation({ report: 'log' })
+  @operation()
   refresh(vanity?: string, done?: () => void): void {
     if (vanity) {
       this.#server.sendBIX(undefined, done, 'bix', { vanity, documents: 'presentation' });
@@ -114,7 +114,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Ends the presentation. */
-  @operation({ report: 'log' })
+  @operation()
   stop(): void {
     const document = this.getCurrentDoc();
     if (!document) return;
@@ -126,7 +126,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Shows a page to everybody. False when the user may not, nothing while the document isn't ready. */
-  @operation({ report: 'log' })
+  @operation()
   changePage(
     id: string,
     page: number | string,
@@ -154,13 +154,13 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Hands the presentation over. */
-  @operation({ report: 'log' })
+  @operation()
   setPresenter(login: string): void {
     this.#send('change_presentation_controller', { callID: this.#callid, controller: login });
   }
 
   /** Reads, adds to or clears what is drawn on a page. */
-  @operation({ report: 'log' })
+  @operation()
   annotate(id: string, page: number | string, action: string, data = ''): boolean {
     if (!this.docs[id]) return false;
     this.#send('control_presentation', {
@@ -175,7 +175,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     return true;
   }
 
-  @operation({ report: 'log' })
+  @operation()
   deleteDocs(docs: string | Pick<CDocument, 'id'> | readonly (string | Pick<CDocument, 'id'>)[] | undefined): void {
     const ids = [docs ?? []].flat().map((document) => (typeof document === 'string' ? document : document.id));
     if (ids.length) this.#send('delete_document', { id: joinList(ids), callid: this.#callid });
@@ -238,7 +238,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Takes the documents that the conferencing interface tells of a conference, which is none the worse without them. */
-  @operation({ report: 'log' })
+  @operation()
   loadFromXml(xml: XmlRecord): void {
     this.docsId = xml.$attr?.['id'];
     for (const type of KINDS) {

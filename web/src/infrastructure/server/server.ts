@@ -120,7 +120,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
   }
 
   /** Sends a command to the conferencing interface, which answers in XML. A list is one value. */
-  @operation({ report: 'log', text: '!!! CATCH ERROR in server::sendBIX : ' })
+  @operation({ text: '!!! CATCH ERROR in server::sendBIX : ' })
   sendBIX<T>(
     thisObj: T,
     callback: ((this: T, document: XmlDocument | undefined) => void) | null | undefined,
