@@ -467,13 +467,14 @@ test('the account is read with its devices, and grows with what a later login ad
 });
 
 test.each([
-  ['in its session', () => {}],
-  ['after a break that has ended its session', () => services.loseSessions()],
-])('a login is completed once the account gets through, %s', async (_when, end) => {
+  ['in its session', 502, () => {}],
+  ['after empty answers', 200, () => {}],
+  ['after a break that has ended its session', 502, () => services.loseSessions()],
+])('a login is completed once the account gets through, %s', async (_when, status, end) => {
   core.startLocators(PRIVATE);
   await seconds(1);
   const spy = vi.spyOn(server, 'handle').mockImplementation((request, reply) => {
-    if (request.headers['soapaction'] === 'getFrameworkAccountInfo') reply.send(502);
+    if (request.headers['soapaction'] === 'getFrameworkAccountInfo') reply.send(status);
     else CompanyServer.prototype.handle.call(server, request, reply);
   });
   core.start({ username: 'al', password: 'pw' });

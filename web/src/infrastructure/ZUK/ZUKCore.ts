@@ -3,7 +3,7 @@ import { frontEnd } from '../frontEnds';
 import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
-import { isUnanswered, type ServiceError } from '../outcome';
+import type { ServiceError } from '../outcome';
 import { keepPassword, keepSecret } from '../secrets';
 import { SignedInUser } from '../signedInUser';
 import { asHurried } from '../unhurried';
@@ -16,7 +16,7 @@ import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
 import type { Hub } from './hub';
 import { type HostTimer, KeepAlive, type KeepAliveDone } from './keepAlive';
-import { SOAPProxy, type SoapDocument, serviceError } from './SOAPProxy';
+import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { Session } from './session';
 import { ranksAbove } from './versions';
 
@@ -140,12 +140,10 @@ export class ZUKCore extends ClientRegistry {
     this.#debug(`FrameworkAccountInfo result ... ${status}`);
     if (status !== SOAPProxy.OK) {
       logger.info(this.logCategory, `!!! CATCH ERROR in ZUKCore::onFwkInfosResult : ${status}`);
-      // Without the account the login isn't complete. Nobody hears of that, so an answer that was lost is asked for again.
+      // Without the account the login isn't complete, and nobody hears of that. A new session asks for it by itself.
       const { state } = this.#session;
-      if (typeof state === 'object' && isUnanswered(serviceError(document))) {
-        const askAgain = () => this.#session.state === state && this.#askAccount();
-        setTimeout(this.#session.whileCurrent(askAgain), ACCOUNT_DELAY);
-      }
+      const askAgain = () => this.#session.state === state && this.#askAccount();
+      if (typeof state === 'object') setTimeout(this.#session.whileCurrent(askAgain), ACCOUNT_DELAY);
       return;
     }
     const { account } = this.#session;
