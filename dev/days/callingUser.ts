@@ -120,13 +120,14 @@ export class CallingUser {
     const own = [...conversations.all.values()].flatMap((conversation) => {
       const leg = conversation.legOf(people.userIdOf(this.#login), 'audio');
       if (!leg) return [];
-      // What rings on his other devices only needs no notice, unless he answers there from here.
-      const ringsElsewhere = leg.state === 'RINGING_INCOMING' && leg.deviceId !== phone?.id && !manager.isRCCActivated;
-      if (ringsElsewhere && !this.notices.some(({ callId }) => callId === conversation.id)) return [];
       // Whoever is sent on by others goes on talking to the host while it rings there.
       const known = leg.isSentOn ? this.shown.get(conversation.id) : undefined;
       // A conference calls him because he wants it to.
-      const isWanted = leg.state === 'RINGING_INCOMING' && leg.creator === leg.userid;
+      const isRinging = leg.state === 'RINGING_INCOMING';
+      const isWanted = isRinging && leg.creator === leg.userid;
+      // What rings on his other devices only needs no notice, unless he answers there from here.
+      const isHidden = isRinging && !isWanted && leg.deviceId !== phone?.id && !manager.isRCCActivated;
+      if (isHidden && !this.notices.some(({ callId }) => callId === conversation.id)) return [];
       return `${conversation.id} ${known ?? (isWanted ? 'Calling' : STATES[leg.state])}`;
     });
     const told = [...this.shown].filter(([callId, state]) => callId && state !== 'Idle').map((line) => line.join(' '));
