@@ -38,8 +38,10 @@ test('the bridge calls the user once he is in the messages', async () => {
   expect(await told(() => manager.joinMeetingWithAudio('conf1', 'r2'))).toEqual([]);
   expect(company.conversations.all.get('conf1')?.of('audio')).toHaveLength(1);
 
-  // He is in the messages of the other one, and comes with video.
-  const video = () => manager.joinMeetingWithVideo('conf2', 'own', 'other', 'r3');
+  // He is in the messages of the other one, and comes with video. He asks twice.
+  const video = () => {
+    for (const requestId of ['r3', 'r4']) manager.joinMeetingWithVideo('conf2', 'own', 'other', requestId);
+  };
   expect(await told(video, 3)).toEqual([
     'softphone AcceptCall sip2',
     'softphone AddVideoCall sip2 own other',

@@ -132,7 +132,9 @@ export class Joining extends ManagerPart<CCommunicationManager> {
       }
       const context = manager.needConversationContext(callId);
       if (isResumed) showRunning(context);
-      if (!conversation.call.getMyId('audio')) this.#askForAudio(context, conversation, join, place);
+      // The bridge calls him once, however often he asks.
+      const isAsked = context.audioFsm.current === 'WaitMakeCallRinging';
+      if (!isAsked && !conversation.call.getMyId('audio')) this.#askForAudio(context, conversation, join, place);
     },
     { names: ['callId', 'requestId', 'params'], called: true, report: 'event' },
   );
