@@ -41,7 +41,7 @@ interface Told {
   readonly participants: readonly Party[];
   readonly participant: Party;
   readonly from: string;
-  readonly unRead: string;
+  readonly unRead: boolean;
   readonly isMissed?: boolean;
   readonly nbOfflineIMs: number;
   readonly document: { readonly id: string; readonly status: string };
@@ -112,7 +112,8 @@ function showGroup(screen: Screen, kind: string, group: Group | undefined): void
 
 const showItem = (screen: Screen, { id, participants, isMissed }: Told) =>
   screen.show(`history ${id}`, `${namesOf(participants)}${isMissed ? ' missed' : ''}`);
-const showVoiceMessage = (screen: Screen, { id, unRead }: Told) => screen.show(`voice message ${id}`, unRead);
+const showVoiceMessage = (screen: Screen, { id, unRead }: Told) =>
+  screen.show(`voice message ${id}`, unRead ? 'new' : 'heard');
 const showPage = (screen: Screen, { callId, meetingDoc }: Told) =>
   screen.show(`writes in ${callId} page`, `${meetingDoc.id} ${meetingDoc.curPageName}`);
 const showParticipant = (screen: Screen, { participant, from }: Told) => {
