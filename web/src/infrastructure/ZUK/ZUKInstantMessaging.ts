@@ -108,7 +108,7 @@ export class ZUKInstantMessaging extends SoapClient {
   /** The callback has its place among the arguments, but nobody calls it. */
   sendIm(imSessionId: string, recipients: readonly string[], message: string, _cb?: () => void): void {
     const to = recipients.map((recipient) => el('recipients', recipient));
-    this.send('sendIm', [el('imSessionId', imSessionId), el('message', message), ...to]);
+    this.send('sendIm', [el('imSessionId', imSessionId), el('message', message), ...to], undefined, { once: true });
   }
 
   exitImSession(imSessionId: string): void {

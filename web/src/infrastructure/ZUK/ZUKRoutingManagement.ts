@@ -138,7 +138,8 @@ export class ZUKRoutingManagement extends SoapClient {
 
   #ask<T>(action: string, content: (SOAPObject | undefined)[], read: XmlReader<T>, done: Done<T>, about = ''): void {
     XAB.log(`${action} of user ${this.core?.getUser()}${about}`);
-    this.call(action, content, read, done);
+    // A second request would make a second profile.
+    this.call(action, content, read, done, { once: action === 'createProfile' });
   }
 }
 

@@ -234,3 +234,14 @@ test('failures come where each operation has its error', async () => {
   ]);
   expect(company.host.log.join()).toContain('!!! CATCH ERROR in ZUKRestRouting::onSetRoutesErrorCb : a caller fails');
 });
+
+test('a profile or a message whose answer gets lost is not sent again', async () => {
+  company.server.reachable = false;
+  soap().createProfile('Home', { destination: [DESK] }, undefined, 'd', done);
+  company.core.getInstantMessaging().sendIm('im1', ['bo'], 'Hello');
+  soap().deleteAllProfiles();
+  await seconds(1);
+  company.server.reachable = true;
+  await seconds(10);
+  expect(company.asked().map((body) => /<(\w+)Request/.exec(body)?.[1])).toEqual(['deleteAllProfiles']);
+});
