@@ -126,7 +126,7 @@ export class Weather {
 
   /** Tells a moment later whether what the servers push now has got through. */
   tellHearing(told: (hasHeard: boolean) => void): void {
-    const hearing = [...this.pipes].filter(([, { isSilent }]) => !isSilent && !this.#isBlackHole);
+    const hearing = [...this.pipes].filter(([, { user, isSilent }]) => user && !isSilent && !this.#isBlackHole);
     setTimeout(() => told(hearing.some(([pipe]) => this.pipes.has(pipe))), 5);
   }
 
