@@ -113,6 +113,14 @@ test('a lost web-service session is replaced', async () => {
   expect(company.web.sessions).not.toContain(lost);
 });
 
+test('a user whose sessions have ended with his pipe is back at once', async () => {
+  await logIn();
+  company.web.loseSessions();
+  company.session.pipe?.cut();
+  await seconds(10);
+  expect(heard).toContain('ConnectSuccess al again');
+});
+
 test('twenty minutes without a network end signed in again', async () => {
   await logIn();
   news();

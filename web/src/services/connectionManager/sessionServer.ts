@@ -256,6 +256,8 @@ export class SessionChannel {
       this.signIn(manager.loginParams.username, manager.loginParams.password);
     } else {
       const isReconnect = qad.enter('reconnecting');
+      // The session with the web services, which signs him in, may be over. They would notice in two minutes.
+      if (errorcode === 'no_login_cookie') this.#connection.library.zukProtocol.doKeepAliveZUK();
       qadReloginTimer._setTimeout(() => this.signIn(undefined, undefined, isReconnect), RELOGIN_DELAY);
     }
   }
