@@ -337,3 +337,33 @@ test('two write to each other', async () => {
     ['participantStatus c1 al', 'removeParticipant c1 al'],
   ]);
 });
+
+test('he closes messages that he had left before his phone started, and comes back into them', async () => {
+  const al = await startSignedIn('communicationManager');
+  const { company } = al;
+  await startSignedIn({ company, login: 'bo' });
+  const mine = al.root.communicationManager as CCommunicationManager;
+  await heard(() => mine.openIMSession('bo@example.com', 'c1', 'r1'));
+  await heard(() => mine.sendIM({ sessionId: 'c1', message: 'Hello' }));
+  await heard(() => mine.closeIMSession('c1'));
+  al.root.connectManager.logout();
+  await seconds(1);
+  const started = await startSignedIn('communicationManager', { company });
+  const manager = started.root.communicationManager as CCommunicationManager;
+  expect(await heard(() => manager.closeIMSession('c1'), started)).toEqual([
+    ['updateMedia c1', 'closeCommunication c1 1'],
+  ]);
+  expect(await heard(() => manager.openIMSession('bo@example.com', 'c1', 'r2'), started)).toEqual([
+    [
+      'newCommunication c1',
+      'updateMedia c1 im',
+      'localParticipantCapabilities c1',
+      'addParticipant c1 bo',
+      'participantStatus c1 bo im',
+      'addParticipant c1 al',
+      'IMSessionCreated c1',
+      'participantStatus c1 al im',
+      'localParticipantCapabilities c1',
+    ],
+  ]);
+});

@@ -178,6 +178,7 @@ const OTHERS = [
   'Subscriptions',
   'DecodedMap',
   'ClockDate',
+  'CounterMap',
   'Math',
 ];
 const PLAIN = ['Object', 'Array', 'Map', 'Set', 'Date', 'Promise', 'WeakMap', 'WeakRef', 'RegExp', 'Error'];

@@ -170,7 +170,14 @@ function moodsOf(login: string, { root, company }: Calling, weather: Weather, { 
   const signIn = () => connectManager.login(login, passwordOf(login), false, undefined, PRIVATE);
   return [
     [2, `${login}'s pipe breaks`, () => weather.breakPipes()],
-    [1, `the server sends ${login} away`, () => company.session.pushTo(login, 'EndSession', 'server_restart')],
+    [
+      1,
+      `the server sends ${login} away`,
+      () => {
+        company.session.pushTo(login, 'EndSession', 'server_restart');
+        for (const pipe of company.session.pipesOf(login)) pipe.end();
+      },
+    ],
     [
       1,
       `${login} signs out and in`,

@@ -1,6 +1,5 @@
 import type { CUser } from '../../infrastructure/contacts';
 import type { CConversation } from '../../infrastructure/conversation';
-import { clear } from '../../infrastructure/data';
 import type { CDocument } from '../../infrastructure/documents';
 import { freshTime, isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
@@ -12,6 +11,7 @@ import type { CParticipant } from '../participantManager';
 import type { CCommunicationManager } from '.';
 import { CConversationContext } from './context';
 import { bringIn } from './messages/sending';
+import { forgetParties } from './parties';
 
 /** Follows each conversation of the server, from its first sign to its end. */
 export class Conversations extends ManagerPart<CCommunicationManager> {
@@ -94,9 +94,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     if (this.#isServerWithoutHistory() && manager.me.owns({ userid: owner }) && conversation.features.im && left) {
       manager.announce('onComMg_fakeHistoryItemAdded', [conversation.historyEntry(`${id}.rep`)]);
     }
-    // If he comes back, he hears of everybody again.
-    clear(context.eventParticipantAddedAlreadySent);
-    clear(context.participantsStatus);
+    forgetParties(context);
   }
 
   // Documents

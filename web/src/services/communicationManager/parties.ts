@@ -1,5 +1,6 @@
 import type { CUser } from '../../infrastructure/contacts';
 import type { CCall, CCallLeg, CConversation } from '../../infrastructure/conversation';
+import { clear } from '../../infrastructure/data';
 import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import type { CParticipant, ParticipantInfo } from '../participantManager';
@@ -33,6 +34,12 @@ export function forgetParty(context: CConversationContext, party: Party): void {
     delete context.eventParticipantAddedAlreadySent[id];
     delete context.participantsStatus[id];
   }
+}
+
+/** The user has left: if he comes back, the host hears of everybody again. */
+export function forgetParties(context: CConversationContext): void {
+  clear(context.eventParticipantAddedAlreadySent);
+  clear(context.participantsStatus);
 }
 
 /**

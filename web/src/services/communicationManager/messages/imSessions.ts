@@ -7,6 +7,7 @@ import type { CCommunicationManager } from '..';
 import { dropHiddenLeg } from '../audio/hiddenLeg';
 import type { CConversationContext } from '../context';
 import { messageLeaders } from '../legs';
+import { forgetParties } from '../parties';
 
 /** Milliseconds that a presentation gets to end before its leader leaves the messages. */
 const PRESENTATION_END = 400;
@@ -98,5 +99,7 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
     const nbParticipantsLess = Object.keys(members.users).length;
     manager.announce('onComMg_closeCommunication', [{ callId: id, nbParticipantsLess }]);
     context.event_onComMg_newCommunication_AlreadySent = false;
+    context.ownerHasLeftItsConf ||= manager.me.owns({ userid: context.communicationInformations.owner });
+    forgetParties(context);
   }
 }
