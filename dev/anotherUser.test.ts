@@ -2,10 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { CGroup } from '../web/src/infrastructure/contacts';
 import { CIM } from '../web/src/infrastructure/im';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import { atCompany, markAnswers, marksInMemory, onPhone } from './memory';
-import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './middlewareTesting';
 import { Company } from './server/company';
 import { GATE, PRIVATE, PUBLIC } from './server/webServices';
+import { atCompany, markAnswers, marksInMemory, onPhone } from './testing/memory';
+import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './testing/middleware';
 
 let company: Middleware['company'];
 let connectManager: Middleware['root']['connectManager'];

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { CCommunicationManager } from '../web/src/services/communicationManager';
-import { startCalling } from './calling';
-import { type SignedIn, seconds, startSignedIn } from './middlewareTesting';
 import { Company } from './server/company';
+import { startCalling } from './testing/calling';
+import { type SignedIn, seconds, startSignedIn } from './testing/middleware';
 
 /*
  * What hosts hear of calls, in its exact order: they build their screens on it. Each event is a line here, with its

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { CConference, type CConferenceList, CRecurrence } from '../web/src/infrastructure/conference';
-import { logIn, MONDAY, type SignedIn, seconds, startSignedIn } from './middlewareTesting';
 import { Company } from './server/company';
+import { logIn, MONDAY, type SignedIn, seconds, startSignedIn } from './testing/middleware';
 
 const NOW = MONDAY.getTime() / 1000;
 

@@ -1,6 +1,8 @@
 import { queryObjects } from 'node:v8';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
+import { CONNECTION_EVENTS } from './phone';
+import { GATE, PRIVATE } from './server/webServices';
 import {
   acceptServers,
   type HostEvent,
@@ -8,9 +10,7 @@ import {
   type Middleware,
   seconds,
   startMiddleware,
-} from './middlewareTesting';
-import { CONNECTION_EVENTS } from './phone';
-import { GATE, PRIVATE } from './server/webServices';
+} from './testing/middleware';
 
 let middleware: Middleware;
 let company: Middleware['company'];

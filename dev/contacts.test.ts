@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { CGroup, type CUser } from '../web/src/infrastructure/contacts';
 import type { CNativeInterface } from '../web/src/services/nativeInterface';
-import { logIn, seconds, startSignedIn } from './middlewareTesting';
+import { logIn, seconds, startSignedIn } from './testing/middleware';
 
 const AL = 'al@example.com';
 const BO = 'bo@example.com';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { CConversation } from '../web/src/infrastructure/conversation';
 import { CIM } from '../web/src/infrastructure/im';
-import { seconds, startSignedIn } from './middlewareTesting';
 import { Company } from './server/company';
+import { seconds, startSignedIn } from './testing/middleware';
 
 const AL = 'al@example.com';
 const BO = 'bo@example.com';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { logIn, seconds, startSignedIn } from './middlewareTesting';
+import { logIn, seconds, startSignedIn } from './testing/middleware';
 
 test('a message waits for whoever is away, until he has read and deleted it', async () => {
   const al = await startSignedIn();

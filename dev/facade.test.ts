@@ -15,7 +15,7 @@ import { serveTelephony } from './server/services/telephony';
 import { serveUsers } from './server/services/users';
 import { serveVoicemail } from './server/services/voicemail';
 import { PRIVATE, WebServices } from './server/webServices';
-import { seconds, startLog } from './testing';
+import { seconds, startLog } from './testing/platform';
 
 /** What the server receives, and each answer that comes of it: a callback's arguments, or the value returned. */
 type Outcome = [received: string, ...answers: unknown[][]];

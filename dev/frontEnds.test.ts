@@ -3,11 +3,11 @@ import { frontEnd } from '../web/src/infrastructure/frontEnds';
 import { USUAL_MANAGERS } from '../web/src/services/managers';
 import { MODULES_PATH } from '../web/src/services/unitPaths';
 import { nameOf } from './days/weather';
-import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './middlewareTesting';
 import type { Network, ServerRequest } from './server';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
-import { RecordingHost } from './testing';
+import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './testing/middleware';
+import { RecordingHost } from './testing/platform';
 
 /** What hosts put into slots themselves. */
 const OF_HOSTS = ['viewerForApplicationsSharingManager', 'nativeApp'];

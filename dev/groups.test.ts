@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { CHuntingGroupManager } from '../web/src/services/huntingGroupManager';
 import type { CSupervisionManager } from '../web/src/services/supervisionManager';
 import type { SupervisedUserJson } from '../web/src/services/supervisionManager/records';
-import { type SignedIn, seconds, startSignedIn } from './middlewareTesting';
 import { Company } from './server/company';
+import { type SignedIn, seconds, startSignedIn } from './testing/middleware';
 
 interface Told {
   supervisionUsers?: SupervisedUserJson[];

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { CJebEventsDispatcher, EVENTS, type WebServices } from '../web/src/infrastructure/jebEvents';
 import { xmlDocpreParsingAmpersand } from '../web/src/infrastructure/jebEvents/payload';
-import { startSession, wait } from './sessionTesting';
+import { startSession, wait } from './testing/session';
 
 afterEach(() => vi.useRealTimers());
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ManagerSlot } from '../web/src/services/managers';
-import { MONDAY, type SignedIn, seconds, startSignedIn } from './middlewareTesting';
 import { Company } from './server/company';
+import { MONDAY, type SignedIn, seconds, startSignedIn } from './testing/middleware';
 
 const BO = 'bo@example.com';
 

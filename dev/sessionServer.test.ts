@@ -3,7 +3,7 @@ import { getErrorHandler } from '../web/src/infrastructure/serverErrors';
 import { nodeHttp } from '../web/src/platform/node';
 import type { Reply } from './server';
 import { line } from './server/sessionServer';
-import { ADDRESS, type Session, startSession, wait } from './sessionTesting';
+import { ADDRESS, type Session, startSession, wait } from './testing/session';
 
 let session: Session['session'];
 let server: Session['server'];

@@ -2,9 +2,9 @@ import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { seconds, startMiddleware } from './middlewareTesting';
 import { SIP_PASSWORD } from './server/services/deviceManagement';
-import { plugIn, startWithSoftphone } from './softphone';
+import { seconds, startMiddleware } from './testing/middleware';
+import { plugIn, startWithSoftphone } from './testing/softphone';
 
 test('a call rings, is answered on the phone and hung up', async () => {
   const { softphone, root, events, host } = await startWithSoftphone('localSipManager');

@@ -1,9 +1,9 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
-import { acceptServers, logIn, seconds, startMiddleware } from './middlewareTesting';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
-import { RecordingHost } from './testing';
+import { acceptServers, logIn, seconds, startMiddleware } from './testing/middleware';
+import { RecordingHost } from './testing/platform';
 
 const MOCKED = [
   'contactListManager',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from './middlewareTesting';
+import { seconds, startSignedIn } from './testing/middleware';
 
 /** What a host calls to find people, to change what is known of them, and to supervise them. */
 const OPERATIONS = {

@@ -6,7 +6,7 @@ import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
 import { CompanyServer } from './server';
 import { GATE, PRIVATE, PUBLIC, WebServices } from './server/webServices';
-import { seconds, startLog } from './testing';
+import { seconds, startLog } from './testing/platform';
 
 let server: CompanyServer;
 let services: WebServices;

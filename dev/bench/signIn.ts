@@ -3,7 +3,7 @@ import { nodePlatform } from '../../web/src/platform/node';
 import { start } from '../../web/src/ui_android/start';
 import { signIn } from '../phone';
 import { Company } from '../server/company';
-import { RecordingHost } from '../testing';
+import { RecordingHost } from '../testing/platform';
 
 /** Prints how long a user with much of everything waits until all is there, at a company server that answers at once. */
 const [CONTACTS, MEETINGS, CALLS] = [500, 50, 500];

@@ -1,4 +1,4 @@
-import type { Calling } from '../calling';
+import type { Calling } from '../testing/calling';
 import type { Deed, Dice } from './weather';
 
 /** How the host shows the states of the exchange. */

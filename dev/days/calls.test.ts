@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
-import { startAtComputer, startCalling } from '../calling';
-import { seconds } from '../middlewareTesting';
-import { pyxSoftphoneCompany } from '../routing';
+import { startAtComputer, startCalling } from '../testing/calling';
+import { seconds } from '../testing/middleware';
+import { pyxSoftphoneCompany } from '../testing/routing';
 import { CallingUser } from './callingUser';
 import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 

@@ -6,10 +6,10 @@ import type { CPresentationManager } from '../../web/src/services/presentationMa
 import type { CRoutingManager } from '../../web/src/services/routingManager';
 import type { CSharingManager } from '../../web/src/services/sharingManager';
 import type { CSupervisionManager } from '../../web/src/services/supervisionManager';
-import { type Calling, startCalling } from '../calling';
-import { Subscriptions } from '../memory';
 import type { Company } from '../server/company';
 import { PRIVATE } from '../server/webServices';
+import { type Calling, startCalling } from '../testing/calling';
+import { Subscriptions } from '../testing/memory';
 import { CallingUser } from './callingUser';
 import { Screen } from './screen';
 import { type Deed, type Dice, dice, readAll, Weather } from './weather';

@@ -1,8 +1,8 @@
 import { vi } from 'vitest';
 import { type Destination, destinationsOf, type Route } from '../../web/src/infrastructure/records/routing';
-import { logIn, seconds } from '../middlewareTesting';
-import { place, pyxCompany, startRouting } from '../routing';
 import { PRIVATE } from '../server/webServices';
+import { logIn, seconds } from '../testing/middleware';
+import { place, pyxCompany, startRouting } from '../testing/routing';
 import { type Day, type Deed, type Dice, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**

@@ -1,4 +1,4 @@
-import type { SignedIn } from '../middlewareTesting';
+import type { SignedIn } from '../testing/middleware';
 
 /** Somebody as events name him. */
 interface Party {

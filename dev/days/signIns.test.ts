@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import type { CCoreLibrary } from '../../web/src/infrastructure/library';
-import { seconds, startMiddleware } from '../middlewareTesting';
 import { GATE, PRIVATE, PUBLIC } from '../server/webServices';
+import { seconds, startMiddleware } from '../testing/middleware';
 import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**

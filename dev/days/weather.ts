@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Network, Reply, ServerRequest } from '../server';
-import type { RecordingHost } from '../testing';
+import type { RecordingHost } from '../testing/platform';
 
 /** Something that can happen on a day: the heavier, the likelier. */
 export type Deed = readonly [weight: number, name: string, act: () => unknown];

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
-import { collectGarbage, countHeld } from '../memory';
-import { logIn, seconds, startSignedIn } from '../middlewareTesting';
 import { Company } from '../server/company';
+import { collectGarbage, countHeld } from '../testing/memory';
+import { logIn, seconds, startSignedIn } from '../testing/middleware';
 import { COLLEAGUES, type Colleague, FOLLOWED, passwordOf, startColleague } from './colleague';
 import { Screen } from './screen';
 import { type Day, diary, dice, testDays } from './weather';

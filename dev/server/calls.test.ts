@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { startLog } from '../testing';
+import { startLog } from '../testing/platform';
 import { Company } from './company';
 import type { CallArguments } from './services/telephony';
 import { Refusal } from './webServices';

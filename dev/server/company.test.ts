@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../middlewareTesting';
+import { seconds, startSignedIn } from '../testing/middleware';
 
 test('several users are signed in at once, each with an account and a pipe of his own', async () => {
   const al = await startSignedIn('systemManager');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../dev/middlewareTesting';
 import { Company } from '../../../dev/server/company';
 import { Refusal } from '../../../dev/server/webServices';
+import { seconds, startSignedIn } from '../../../dev/testing/middleware';
 import type { CCoreLibrary } from './library';
 
 async function signIn(calls: number, options?: ConstructorParameters<typeof Company>[0]) {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { startSession, wait } from '../../../dev/sessionTesting';
+import { startSession, wait } from '../../../dev/testing/session';
 import { CDirectory } from './directory';
 
 afterEach(() => vi.useRealTimers());

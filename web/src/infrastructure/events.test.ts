@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type RecordingHost, startLog } from '../../../dev/testing';
+import { type RecordingHost, startLog } from '../../../dev/testing/platform';
 import { type AnyEvents, CEventDispatcher, CUnsubscribeAll, event, events_config, inherrit } from './events';
 
 const EVENTS = { one: event<[id?: unknown, rank?: unknown]>(), other: event() };

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type RecordingHost, startLog } from '../../../dev/testing';
+import { type RecordingHost, startLog } from '../../../dev/testing/platform';
 import { CSipXABParser, type SipParserEvents } from './sipXabParser';
 
 const EVENTS = ['onCallCreated', 'onCallModified', 'onCallRemoved', 'onLegModified', 'onInfosService'] as const;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { startLog } from '../../../dev/testing';
+import { startLog } from '../../../dev/testing/platform';
 import { CBIXParser } from './xmlRecord';
 
 const parser = new CBIXParser();

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 beforeEach(() => vi.resetModules());
 
 async function configure(query: string, userAgent?: string) {
-  const { startPlatform } = await import('../../../dev/testing');
+  const { startPlatform } = await import('../../../dev/testing/platform');
   startPlatform({ address: `file:///index.html${query}`, userAgent });
   return import('./config');
 }

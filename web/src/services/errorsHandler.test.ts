@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type RecordingHost, startLog } from '../../../dev/testing';
+import { type RecordingHost, startLog } from '../../../dev/testing/platform';
 import { event } from '../infrastructure/events';
 import type { CCoreLibrary } from '../infrastructure/library';
 import { operation } from '../infrastructure/operation';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type RecordingHost, startLog } from '../../../dev/testing';
+import { type RecordingHost, startLog } from '../../../dev/testing/platform';
 import { clear, keyedRecord } from '../infrastructure/data';
 import { CEventDispatcher, event } from '../infrastructure/events';
 import type { CCoreLibrary } from '../infrastructure/library';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { startLog } from '../../../dev/testing';
+import { startLog } from '../../../dev/testing/platform';
 import type { CManager } from './manager';
 import { PendingRequests } from './pendingRequests';
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type RecordingHost, startLog, startPlatform } from '../../../dev/testing';
+import { type RecordingHost, startLog, startPlatform } from '../../../dev/testing/platform';
 import { CEventDispatcher, event } from '../infrastructure/events';
 import { installMock, MockManager } from '../services/mockManager';
 import { CDispatcherGap } from './dispatcherGap';

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer } from '../../../../dev/server';
-import { startLog } from '../../../../dev/testing';
+import { startLog } from '../../../../dev/testing/platform';
 import { HTTPProxy, type Method } from './HTTPProxy';
 
 const BASE = 'https://uc.example.com/api/rest';

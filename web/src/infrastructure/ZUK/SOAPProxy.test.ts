@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer, type Reply, type ServerRequest } from '../../../../dev/server';
-import { startLog } from '../../../../dev/testing';
+import { startLog } from '../../../../dev/testing/platform';
 import { CDebug } from '../debug';
 import { el, serialize } from '../xmlWriter';
 import { SOAPProxy, SOAPRequest, type SoapOptions, serviceError } from './SOAPProxy';

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serveContacts } from '../../../../dev/server/services/contacts';
-import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/testing/services';
 import { el, serialize, type XmlContent } from '../xmlWriter';
 import { ZUKBasicRouting } from './ZUKBasicRouting';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serveDirectory } from '../../../../dev/server/services/directory';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/testing/services';
 import { text } from '../xmlReader';
 import { el } from '../xmlWriter';
 import type { ZUKFep } from './ZUKFep';

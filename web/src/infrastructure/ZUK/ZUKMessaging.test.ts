@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { filledVoicemail, serveVoicemail } from '../../../../dev/server/services/voicemail';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/testing/services';
 import { SOAPProxy } from './SOAPProxy';
 import { ZUKMessaging } from './ZUKMessaging';
 

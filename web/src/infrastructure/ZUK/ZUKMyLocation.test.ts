@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startServices } from '../../../../dev/servicesTesting';
+import { seconds, startServices } from '../../../../dev/testing/services';
 import { el, serialize } from '../xmlWriter';
 import { ZUKMyLocation } from './ZUKMyLocation';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
-import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/testing/services';
 import { ZUKNumbering } from './ZUKNumbering';
 
 let { services, core, asked } = {} as Services;

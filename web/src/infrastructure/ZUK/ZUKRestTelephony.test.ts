@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer, type Reply, type ServerRequest } from '../../../../dev/server';
-import { startLog } from '../../../../dev/testing';
+import { startLog } from '../../../../dev/testing/platform';
 import { ZUKCore } from './ZUKCore';
 import { ZUKRestTelephony } from './ZUKRestTelephony';
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { serveUsers } from '../../../../dev/server/services/users';
-import { seconds, startServices } from '../../../../dev/servicesTesting';
+import { seconds, startServices } from '../../../../dev/testing/services';
 
 test("the REST services tell a user's account and preferences, and the servers beside the company's", async () => {
   const { core, services, server } = await startServices();

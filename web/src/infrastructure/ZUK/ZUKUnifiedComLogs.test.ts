@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CommunicationLog, type HistoryCall, serveHistory } from '../../../../dev/server/services/history';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/testing/services';
 import type { HistoryRecord } from '../records/comLog';
 import type { ZUKUnifiedComLogs } from './ZUKUnifiedComLogs';
 

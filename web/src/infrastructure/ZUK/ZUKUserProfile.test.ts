@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { serveUsers } from '../../../../dev/server/services/users';
 import { Refusal } from '../../../../dev/server/webServices';
-import { seconds, startServices } from '../../../../dev/servicesTesting';
+import { seconds, startServices } from '../../../../dev/testing/services';
 import { el } from '../xmlWriter';
 
 const done = vi.fn();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { startPlatform } from '../../../../dev/testing';
+import { startPlatform } from '../../../../dev/testing/platform';
 import { Addresses } from './addresses';
 
 test.each([

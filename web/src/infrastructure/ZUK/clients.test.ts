@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer } from '../../../../dev/server';
-import { startLog } from '../../../../dev/testing';
+import { startLog } from '../../../../dev/testing/platform';
 import type { Outcome } from '../outcome';
 import { list, text, textOf } from '../xmlReader';
 import { el } from '../xmlWriter';

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { BO } from '../../../../dev/server/people';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
-import { seconds, startServices } from '../../../../dev/servicesTesting';
+import { seconds, startServices } from '../../../../dev/testing/services';
 import { el, type XmlContent } from '../xmlWriter';
 import type { ZUKCore } from './ZUKCore';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveGroups } from '../../../../dev/server/services/groups';
-import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/testing/services';
 import type { MemberRole } from '../records/groups';
 
 let company: Services;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveRouting } from '../../../../dev/server/services/routing';
-import { type Services, seconds, startServices } from '../../../../dev/servicesTesting';
+import { type Services, seconds, startServices } from '../../../../dev/testing/services';
 import type { Route } from '../records/routing';
 
 let company: Services;

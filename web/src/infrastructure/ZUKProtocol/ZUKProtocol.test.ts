@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer } from '../../../../dev/server';
 import { GATE, PRIVATE, PUBLIC, WebServices } from '../../../../dev/server/webServices';
-import { seconds, startLog } from '../../../../dev/testing';
+import { seconds, startLog } from '../../../../dev/testing/platform';
 import { SOAPProxy } from '../ZUK/SOAPProxy';
 import { ZUKApiFwk } from '../ZUK/ZUKApiFwk';
 import { CZUKProtocol } from '.';

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import { CConference, CConferenceTime } from '.';
 
 vi.stubEnv('TZ', 'America/New_York');

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../dev/server';
-import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import { CStorage, CStorageSerialize } from '../storage';
 import { CConference, CConferenceList } from '.';
 import { FetchedConferences } from './fetched';

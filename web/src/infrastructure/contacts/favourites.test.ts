@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { line } from '../../../../dev/server/sessionServer';
-import { type Session, startSession } from '../../../../dev/sessionTesting';
+import { type Session, startSession } from '../../../../dev/testing/session';
 import { CStorage, type Rows } from '../storage';
 import { CUserList, type FavouriteRecord } from '.';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { serveBuddies } from '../../../../dev/server/services/buddies';
-import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import type { PipeMessages } from '../server';
 import { CStorage, CStorageSerialize } from '../storage';
 import { CGroup, CUser, CUserList, type UserListOptions } from '.';

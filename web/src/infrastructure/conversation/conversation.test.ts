@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import { CUser, CUserList } from '../contacts';
 import { CConversation, CConversationManager } from '.';
 

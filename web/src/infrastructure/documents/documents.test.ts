@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import { CStorage, CStorageSerialize } from '../storage';
 import { CBIXParser, type XmlRecord } from '../xmlRecord';
 import { CDocument, CDocumentList, type UploadResult } from '.';

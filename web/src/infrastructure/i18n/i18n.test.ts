@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { startLog } from '../../../../dev/testing';
+import { startLog } from '../../../../dev/testing/platform';
 import type { HttpAnswer } from '../../platform';
 import { failed } from '../../platform/http';
 import { CQORi18n } from '.';

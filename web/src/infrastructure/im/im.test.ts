@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import { CCall } from '../conversation';
 import { CIM, CIMSession, type IMSurroundings } from '.';
 

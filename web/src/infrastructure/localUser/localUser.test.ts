@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { servePersonal } from '../../../../dev/server/services/personal';
 import { GATE } from '../../../../dev/server/webServices';
-import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import { CJebEventsDispatcher } from '../jebEvents';
 import type { CCoreLibrary } from '../library';
 import type { PipeMessages } from '../server';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { servePersonal } from '../../../../dev/server/services/personal';
-import { type Session, startSession, wait } from '../../../../dev/sessionTesting';
+import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import { CPhoneNumber } from '../phoneRules';
 import type { PipeMessages } from '../server';
 import { CUserPhones } from './phones';

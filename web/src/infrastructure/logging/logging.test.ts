@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { startPlatform } from '../../../../dev/testing';
+import { startPlatform } from '../../../../dev/testing/platform';
 import { guard, operation } from '../operation';
 import { keepSecret } from '../secrets';
 import { CQORLogger } from '.';

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { line } from '../../../../dev/server/sessionServer';
-import { startSession, wait } from '../../../../dev/sessionTesting';
+import { startSession, wait } from '../../../../dev/testing/session';
 import { type HiddenFrame, platform, usePlatform } from '../../platform';
 import { CDebug } from '../debug';
 import { CQORServer } from '../server';

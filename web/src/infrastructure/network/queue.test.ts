@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer, type Reply } from '../../../../dev/server';
-import { startPlatform } from '../../../../dev/testing';
+import { startPlatform } from '../../../../dev/testing/platform';
 import { platform } from '../../platform';
 import { CAjaxQueue } from '.';
 

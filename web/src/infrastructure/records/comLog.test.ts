@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { startLog } from '../../../../dev/testing';
+import { startLog } from '../../../../dev/testing/platform';
 import { parseXml } from '../../platform/node';
 import {
   audioComLog,

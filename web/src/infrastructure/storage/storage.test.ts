@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import { startLog, startPlatform } from '../../../../dev/testing';
+import { startLog, startPlatform } from '../../../../dev/testing/platform';
 import { CStorage, CStorageSerialize, type Row, type Rows } from '.';
 
 const folder = () => mkdtempSync(join(tmpdir(), 'store-'));

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { startPlatform } from '../../../../dev/testing';
+import { startPlatform } from '../../../../dev/testing/platform';
 import { array, bool, browser, CLRUCache, CSettingsObj, object, string, strToJSON, timerObj } from '.';
 
 describe('timerObj', () => {

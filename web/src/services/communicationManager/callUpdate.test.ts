@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import type { Conversation, Leg } from '../../../../dev/server/conversations';
+import { type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import { CLocalSIPConversationContext } from './records';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import { CDocument } from '../../infrastructure/documents';
 import type { CCommunicationManager } from '.';
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
-import { plugIn, startWithSoftphone } from '../../../../dev/softphone';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { plugIn, startWithSoftphone } from '../../../../dev/testing/softphone';
 import { CIM } from '../../infrastructure/im';
 import { el } from '../../infrastructure/xmlWriter';
 import type { MessagesSource } from '../historyManager';

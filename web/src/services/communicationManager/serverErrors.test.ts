@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
 
 test('an error of no communication is told, and a conference that has not begun is left', async () => {
   const { company, events } = await startSignedIn('communicationManager');

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CContactListManager } from '.';
 
 const start = async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
+import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CDicoManager } from '.';
 
 test('the host gets all texts after each change of the language, and whenever it asks', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
-import { RecordingHost } from '../../../../dev/testing';
+import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { RecordingHost } from '../../../../dev/testing/platform';
 import type { CDirectorySearchManager } from '.';
 
 const CONTACTS = [

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import { el } from '../../infrastructure/xmlWriter';
 import type { CNativeUser } from '../nativeUser';
 import type { CDirectorySearchManager, SearchResult } from '.';

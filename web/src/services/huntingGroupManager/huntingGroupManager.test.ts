@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { line } from '../../../../dev/server/sessionServer';
 import { Refusal } from '../../../../dev/server/webServices';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CHuntingGroupManager } from '.';
 
 const AGENT = { rights: ['AGENT'], roles: [] };

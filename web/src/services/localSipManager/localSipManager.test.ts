@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
-import { seconds, startMiddleware, startSignedIn } from '../../../../dev/middlewareTesting';
-import { type Content, TestSoftphone } from '../../../../dev/softphone';
-import { RecordingHost } from '../../../../dev/testing';
+import { seconds, startMiddleware, startSignedIn } from '../../../../dev/testing/middleware';
+import { RecordingHost } from '../../../../dev/testing/platform';
+import { type Content, TestSoftphone } from '../../../../dev/testing/softphone';
 import type { CLocalSipManager } from '.';
 
 async function start() {

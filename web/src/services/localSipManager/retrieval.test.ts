@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { acceptServers, seconds, startMiddleware, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import { SOFTPHONE } from '../../../../dev/server/services/deviceManagement';
 import { GATE, PRIVATE, PUBLIC } from '../../../../dev/server/webServices';
+import { acceptServers, seconds, startMiddleware, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CLocalSipManager } from '.';
 
 const LOADED = 'onLocalSipMgr_SIPConfigurationLoaded';

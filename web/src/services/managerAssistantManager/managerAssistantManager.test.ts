@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CManagerAssistantManager } from '.';
 
 type Party = { userid: string; login?: string } | null;

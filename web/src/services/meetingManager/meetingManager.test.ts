@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { Company } from '../../../../dev/server/company';
+import type { CompanyConference } from '../../../../dev/server/services/conferences';
 import {
   logIn,
   MONDAY,
@@ -6,9 +8,7 @@ import {
   type StartOptions,
   seconds,
   startSignedIn,
-} from '../../../../dev/middlewareTesting';
-import { Company } from '../../../../dev/server/company';
-import type { CompanyConference } from '../../../../dev/server/services/conferences';
+} from '../../../../dev/testing/middleware';
 import type { CConference } from '../../infrastructure/conference';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import type { CMeetingManager, MeetingInfo, MeetingJson } from '.';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import { Refusal } from '../../../../dev/server/webServices';
+import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CMessagingManager } from '.';
 import { outsideUrl } from './urls';
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startMiddleware, startSignedIn } from '../../../../dev/middlewareTesting';
-import { RecordingHost } from '../../../../dev/testing';
+import { seconds, startMiddleware, startSignedIn } from '../../../../dev/testing/middleware';
+import { RecordingHost } from '../../../../dev/testing/platform';
 import type { HostAnswer, NativeApplication } from '../hostServices';
 import type { CNativeInterface } from '.';
 

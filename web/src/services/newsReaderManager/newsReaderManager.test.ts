@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import { serveNews } from '../../../../dev/server/services/news';
+import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CNewsReaderManager, NewsFeeds, NewsItem } from '.';
 
 async function start(newsFeeds: NewsFeeds = {}, company = new Company(), login = 'al') {

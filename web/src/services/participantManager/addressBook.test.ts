@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PhoneContact } from '../../../../dev/addressBook';
-import { logIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
-import { RecordingHost } from '../../../../dev/testing';
+import { logIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { RecordingHost } from '../../../../dev/testing/platform';
 import type { ParticipantInfo } from './participant';
 
 const [HOME, MOBILE] = ['00049899009', '000491709009'];

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CUser } from '../../infrastructure/contacts';
 import type { ParticipantInfo } from './participant';
 

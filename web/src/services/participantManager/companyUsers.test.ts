@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { ParticipantInfo } from './participant';
 
 let al: SignedIn;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
 
 test('all who look for somebody wait for one record, which keeps what was told of him meanwhile', async () => {
   const { root, company } = await startSignedIn();

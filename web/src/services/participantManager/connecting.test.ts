@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 
 const BO = 'bo@example.com';
 

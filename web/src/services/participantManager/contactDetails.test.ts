@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { startSignedIn } from '../../../../dev/middlewareTesting';
+import { startSignedIn } from '../../../../dev/testing/middleware';
 import type { CNativeUser } from '../nativeUser';
 import type { CParticipantManager } from '.';
 import type { CParticipant, ParticipantJson } from './participant';

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import { CGroup } from '../../infrastructure/contacts';
 import type { ParticipantInfo } from './participant';
 

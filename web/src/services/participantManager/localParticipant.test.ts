@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import { el } from '../../infrastructure/xmlWriter';
 import type { CLocalParticipant, RoutingState } from './localParticipant';
 

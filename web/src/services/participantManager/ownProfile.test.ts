@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 
 let al: SignedIn;
 let people: SignedIn['root']['participantManager'];

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../dev/server/webServices';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import type { CallEntry } from './callParty';
 import type { CParticipant } from './participant';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import { Refusal } from '../../../../dev/server/webServices';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CCoreLibrary } from '../../infrastructure/library';
 
 const BO = 'bo@example.com';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import type { Leg } from '../../../../dev/server/conversations';
+import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '../communicationManager';
 import type { ManagerSlot } from '../managers';
 import type { CPresentationManager } from '.';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { logIn } from '../../../../dev/middlewareTesting';
-import { place, pyxCompany, startRouting } from '../../../../dev/routing';
 import { Refusal } from '../../../../dev/server/webServices';
+import { logIn } from '../../../../dev/testing/middleware';
+import { place, pyxCompany, startRouting } from '../../../../dev/testing/routing';
 
 const FRONT_END = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
 const DEVICE = '5099';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { seconds } from '../../../../dev/middlewareTesting';
-import { place, startRouting } from '../../../../dev/routing';
+import { seconds } from '../../../../dev/testing/middleware';
+import { place, startRouting } from '../../../../dev/testing/routing';
 import type { Route } from '../../infrastructure/records/routing';
 import { CZUKError } from '../errorsHandler';
 import type { NumberAnswer } from '../hostServices';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import type { Leg } from '../../../../dev/server/conversations';
+import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CSharingManager } from '.';
 
 const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'] as const;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import { serveTwitter } from '../../../../dev/server/services/twitter';
+import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CSocialNetworksManager, TwitterCredentials } from '.';
 
 const CREDENTIALS: TwitterCredentials = {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { logIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/middlewareTesting';
 import { Company } from '../../../../dev/server/company';
 import type { CompanyGroup } from '../../../../dev/server/services/groups';
 import { Refusal } from '../../../../dev/server/webServices';
+import { logIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import type { GroupMember } from '../../infrastructure/records/groups';
 import type { CSupervisionManager } from '.';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../dev/middlewareTesting';
+import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CWebRTCManager } from '.';
 
 test('front ends send each other data, which come through from the first conversation on', async () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { pyxCompany } from '../../../../../dev/routing';
-import { plugIn, startWithSoftphone } from '../../../../../dev/softphone';
+import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { pyxCompany } from '../../../../../dev/testing/routing';
+import { plugIn, startWithSoftphone } from '../../../../../dev/testing/softphone';
 import type { CCommunicationManager } from '..';
 import { CLocalSIPConversationContext } from '../records';
 

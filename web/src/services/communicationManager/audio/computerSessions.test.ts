@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { place, pyxCompany } from '../../../../../dev/routing';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { place, pyxCompany } from '../../../../../dev/testing/routing';
 import type { CCommunicationManager } from '..';
 import { CLocalSIPConversationContext } from '../records';
 

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { pyxCompany } from '../../../../../dev/routing';
 import { Company } from '../../../../../dev/server/company';
-import { startWithSoftphone } from '../../../../../dev/softphone';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { pyxCompany } from '../../../../../dev/testing/routing';
+import { startWithSoftphone } from '../../../../../dev/testing/softphone';
 import { CConference } from '../../../infrastructure/conference';
 import type { CCommunicationManager } from '..';
 import type { ParticipantStatus } from './participantStatus';

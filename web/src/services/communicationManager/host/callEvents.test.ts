@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 import { CLocalSIPConversationContext } from '../records';
 import { SIP_NOT_YET_DEFINED } from '../softphone/sipLink';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
 import { Company } from '../../../../../dev/server/company';
 import type { Conversation } from '../../../../../dev/server/conversations';
+import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import type { Invitation } from '../events';

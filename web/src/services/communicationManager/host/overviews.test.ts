@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 
 const [AL, BO] = ['al@example.com', 'bo@example.com'];

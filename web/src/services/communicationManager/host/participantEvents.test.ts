@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CUser } from '../../../infrastructure/contacts';
 import type { CCommunicationManager } from '..';
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { CEventDispatcher, event } from '../../../infrastructure/events';
 import type { CCommunicationManager } from '..';
 import { Presentations } from './presentations';

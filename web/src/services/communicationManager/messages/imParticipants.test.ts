@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { startAtComputer } from '../../../../../dev/calling';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
 import type { Leg } from '../../../../../dev/server/conversations';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { startAtComputer } from '../../../../../dev/testing/calling';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 
 const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];

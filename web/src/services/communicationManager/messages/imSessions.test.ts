@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { ManagerSlot } from '../../managers';
 import type { CCommunicationManager } from '..';
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { logIn, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
+import { logIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 
 const BO = 'bo@example.com';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
 import type { Company } from '../../../../../dev/server/company';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 
 const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];

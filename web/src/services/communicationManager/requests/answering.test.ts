@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { pyxCompany } from '../../../../../dev/routing';
 import { Company } from '../../../../../dev/server/company';
-import { startWithSoftphone } from '../../../../../dev/softphone';
+import { startCalling } from '../../../../../dev/testing/calling';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { pyxCompany } from '../../../../../dev/testing/routing';
+import { startWithSoftphone } from '../../../../../dev/testing/softphone';
 import { text } from '../../../infrastructure/xmlReader';
 import type { CCommunicationManager } from '..';
 import { CLocalSIPConversationContext } from '../records';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { place, pyxCompany } from '../../../../../dev/routing';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { place, pyxCompany } from '../../../../../dev/testing/routing';
 import type { CCommunicationManager } from '..';
 import { CLocalSIPConversationContext } from '../records';
 

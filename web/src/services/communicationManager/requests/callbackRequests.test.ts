@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { pyxCompany } from '../../../../../dev/routing';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { pyxCompany } from '../../../../../dev/testing/routing';
 import type { CCommunicationManager } from '..';
 
 const [BO, CY] = ['5001', '5002'];

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { startCalling } from '../../../../../dev/testing/calling';
 
 test('a call is declined where it rings', async () => {
   const { manager, callFrom, told, company, softphone, onEvent } = await startCalling();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
-import { seconds } from '../../../../../dev/middlewareTesting';
+import { startCalling } from '../../../../../dev/testing/calling';
+import { seconds } from '../../../../../dev/testing/middleware';
 
 const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
+import { startCalling } from '../../../../../dev/testing/calling';
 
 test('the exchange records calls, and ends them for everybody', async () => {
   const { manager, talkTo, told, company } = await startCalling();

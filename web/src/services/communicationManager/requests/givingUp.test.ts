@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
-import { seconds } from '../../../../../dev/middlewareTesting';
 import { Network } from '../../../../../dev/server';
 import { Company } from '../../../../../dev/server/company';
+import { startCalling } from '../../../../../dev/testing/calling';
+import { seconds } from '../../../../../dev/testing/middleware';
 
 const MOMENTS = [0, 1, 2, 5, 10, 11, 15, 20, 25, 30, 50, 90, 100, 101, 110, 120, 150, 300, 500, 1000, 3000];
 

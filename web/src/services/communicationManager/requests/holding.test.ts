@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { startCalling } from '../../../../../dev/testing/calling';
 
 test('a call is put aside and taken back where it runs', async () => {
   const { manager, talkTo, told, softphone } = await startCalling();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { type Calling, startAtComputer, startCalling } from '../../../../../dev/calling';
-import { logIn, seconds } from '../../../../../dev/middlewareTesting';
-import { pyxCompany } from '../../../../../dev/routing';
+import { type Calling, startAtComputer, startCalling } from '../../../../../dev/testing/calling';
+import { logIn, seconds } from '../../../../../dev/testing/middleware';
+import { pyxCompany } from '../../../../../dev/testing/routing';
 
 const [AL, BO] = ['al@example.com', 'bo@example.com'];
 /** The softphone's device. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { startAtComputer, startCalling } from '../../../../../dev/calling';
+import { startAtComputer, startCalling } from '../../../../../dev/testing/calling';
 
 test('the first key is sent where the call runs, and stays out of the log', async () => {
   const { manager, talkTo, told, host } = await startCalling();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { startAtComputer, startCalling } from '../../../../../dev/calling';
+import { startAtComputer, startCalling } from '../../../../../dev/testing/calling';
 
 test('the exchange makes one call of two', async () => {
   const { manager, talkTo, told, company } = await startCalling();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { startAtComputer, startCalling } from '../../../../../dev/calling';
-import { pyxCompany } from '../../../../../dev/routing';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { startAtComputer, startCalling } from '../../../../../dev/testing/calling';
+import { pyxCompany } from '../../../../../dev/testing/routing';
 
 test('the user takes a call that rings for somebody else', async () => {
   const { manager, talkTo, told, company } = await startCalling();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
-import { seconds } from '../../../../../dev/middlewareTesting';
+import { startCalling } from '../../../../../dev/testing/calling';
+import { seconds } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 import type { RemoteParty } from './placingParties';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
-import { seconds } from '../../../../../dev/middlewareTesting';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { startCalling } from '../../../../../dev/testing/calling';
+import { seconds } from '../../../../../dev/testing/middleware';
 
 const BO = { target: 'NUMBER_TO_CALL', numberToCall: '5001' };
 const CY = { target: 'NUMBER_TO_CALL', numberToCall: '5002' };

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
-import { seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { place, pyxCompany } from '../../../../../dev/routing';
 import { Company } from '../../../../../dev/server/company';
 import type { Conversation } from '../../../../../dev/server/conversations';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { startCalling } from '../../../../../dev/testing/calling';
+import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { place, pyxCompany } from '../../../../../dev/testing/routing';
 import type { CCommunicationManager } from '..';
 
 /** "bo" calls "al", who answers on his phone: in the softphone's session "sip1". */

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
 import { Company } from '../../../../../dev/server/company';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { startCalling } from '../../../../../dev/testing/calling';
 
 test('a call goes on on another device', async () => {
   const { manager, talkTo, told, company, root } = await startCalling();

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { startAtComputer, startCalling } from '../../../../../dev/calling';
-import { startSignedIn } from '../../../../../dev/middlewareTesting';
-import { place, pyxCompany } from '../../../../../dev/routing';
 import { Refusal } from '../../../../../dev/server/webServices';
+import { startAtComputer, startCalling } from '../../../../../dev/testing/calling';
+import { startSignedIn } from '../../../../../dev/testing/middleware';
+import { place, pyxCompany } from '../../../../../dev/testing/routing';
 import type { RemoteParty } from './placingParties';
 
 /** "bo" is on hold, and the user speaks with "cy". */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { plugIn, startWithSoftphone } from '../../../../../dev/softphone';
+import { type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { plugIn, startWithSoftphone } from '../../../../../dev/testing/softphone';
 
 /** What the host has heard since the last look, by the events' short names. */
 function listen({ events, root }: SignedIn) {

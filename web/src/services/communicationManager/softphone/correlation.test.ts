@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { startCalling } from '../../../../../dev/calling';
-import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { place, pyxCompany, pyxSoftphoneCompany } from '../../../../../dev/routing';
 import { Company } from '../../../../../dev/server/company';
-import { startWithSoftphone } from '../../../../../dev/softphone';
+import { startCalling } from '../../../../../dev/testing/calling';
+import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { place, pyxCompany, pyxSoftphoneCompany } from '../../../../../dev/testing/routing';
+import { startWithSoftphone } from '../../../../../dev/testing/softphone';
 import { clear } from '../../../infrastructure/data';
 import type { SipInfos } from '../../localSipManager';
 import type { ManagerSlot } from '../../managers';

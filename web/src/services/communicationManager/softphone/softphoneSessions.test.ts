@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/middlewareTesting';
-import { place, pyxCompany } from '../../../../../dev/routing';
-import { type Content, plugIn, startWithSoftphone } from '../../../../../dev/softphone';
+import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { place, pyxCompany } from '../../../../../dev/testing/routing';
+import { type Content, plugIn, startWithSoftphone } from '../../../../../dev/testing/softphone';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 

@@ -1,7 +1,7 @@
 import { getHeapSnapshot, setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import type { Modules } from './fresh';
-import type { Company } from './server/company';
+import type { Modules } from '../fresh';
+import type { Company } from '../server/company';
 
 /*
  * Finds what the middleware still holds of a user, in whatever field, closure or timer. What the company knows of him bears

@@ -1,11 +1,11 @@
 import { vi } from 'vitest';
-import { find, outline } from '../web/src/infrastructure/xmlReader';
-import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
-import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
-import { parseXml } from '../web/src/platform/node';
-import { CompanyServer } from './server';
-import { PRIVATE, WebServices } from './server/webServices';
-import { seconds, startLog } from './testing';
+import { find, outline } from '../../web/src/infrastructure/xmlReader';
+import { SOAPProxy } from '../../web/src/infrastructure/ZUK/SOAPProxy';
+import { ZUKCore } from '../../web/src/infrastructure/ZUK/ZUKCore';
+import { parseXml } from '../../web/src/platform/node';
+import { CompanyServer } from '../server';
+import { PRIVATE, WebServices } from '../server/webServices';
+import { seconds, startLog } from './platform';
 
 export { seconds };
 

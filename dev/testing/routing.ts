@@ -1,8 +1,8 @@
-import type { Destination, Profile, Route } from '../web/src/infrastructure/records/routing';
-import type { CRoutingManager } from '../web/src/services/routingManager';
-import type { RoutingStateJson } from '../web/src/services/routingManager/records';
-import { type StartOptions, seconds, startSignedIn } from './middlewareTesting';
-import { Company } from './server/company';
+import type { Destination, Profile, Route } from '../../web/src/infrastructure/records/routing';
+import type { CRoutingManager } from '../../web/src/services/routingManager';
+import type { RoutingStateJson } from '../../web/src/services/routingManager/records';
+import { Company } from '../server/company';
+import { type StartOptions, seconds, startSignedIn } from './middleware';
 
 export function place(type: string, number = '', selected = false): Destination {
   return { type, deviceId: number, number, acceptable: true, selected };

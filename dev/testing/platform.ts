@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
-import { type HostBridge, type Platform, usePlatform } from '../web/src/platform';
-import { type NodeOptions, nodePlatform } from '../web/src/platform/node';
-import { type PhoneContact, searched } from './addressBook';
+import { type HostBridge, type Platform, usePlatform } from '../../web/src/platform';
+import { type NodeOptions, nodePlatform } from '../../web/src/platform/node';
+import { type PhoneContact, searched } from '../addressBook';
 
 /** Lets the fake clock run. */
 export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
@@ -76,7 +76,7 @@ export function startPlatform(options: NodeOptions = {}): Platform & { host: Rec
 /** Sends the logger's lines to the recording host only. */
 export async function startLog(options: NodeOptions = {}, uiType = 'ui_android') {
   const platform = startPlatform(options);
-  const { logger } = await import('../web/src/infrastructure/logging');
+  const { logger } = await import('../../web/src/infrastructure/logging');
   vi.spyOn(console, 'log').mockImplementation(() => {});
   logger.init('http://127.0.0.1:5000/', { console: false, browser: false, popup: false, ajax: false }, uiType);
   return { platform, host: platform.host, logger };

@@ -1,8 +1,8 @@
-import type { CCommunicationManager } from '../web/src/services/communicationManager';
-import type { ManagerSlot } from '../web/src/services/managers';
-import { type SignedIn, type StartOptions, seconds } from './middlewareTesting';
+import type { CCommunicationManager } from '../../web/src/services/communicationManager';
+import type { ManagerSlot } from '../../web/src/services/managers';
+import type { ServerRequest } from '../server';
+import { type SignedIn, type StartOptions, seconds } from './middleware';
 import { place, pyxCompany, pyxSoftphoneCompany } from './routing';
-import type { ServerRequest } from './server';
 import { plugIn, startWithSoftphone, type TestSoftphone } from './softphone';
 
 export interface Calling extends SignedIn {

@@ -1,12 +1,12 @@
 import { onTestFinished, vi } from 'vitest';
-import type { ManagerSlot } from '../web/src/services/managers';
-import type { StartParameters } from '../web/src/services/qor';
-import type { CIDroidMain } from '../web/src/ui_android/start';
-import { freshModules, type Modules } from './fresh';
-import type { Network } from './server';
-import { Company } from './server/company';
-import { PRIVATE } from './server/webServices';
-import { RecordingHost, seconds } from './testing';
+import type { ManagerSlot } from '../../web/src/services/managers';
+import type { StartParameters } from '../../web/src/services/qor';
+import type { CIDroidMain } from '../../web/src/ui_android/start';
+import { freshModules, type Modules } from '../fresh';
+import type { Network } from '../server';
+import { Company } from '../server/company';
+import { PRIVATE } from '../server/webServices';
+import { RecordingHost, seconds } from './platform';
 
 export { seconds };
 

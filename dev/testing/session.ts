@@ -1,8 +1,8 @@
 import { vi } from 'vitest';
-import { CLoginManager, CQORServer, type LoginEvents } from '../web/src/infrastructure/server';
-import { CompanyServer } from './server';
-import { SessionServer } from './server/sessionServer';
-import { startLog } from './testing';
+import { CLoginManager, CQORServer, type LoginEvents } from '../../web/src/infrastructure/server';
+import { CompanyServer } from '../server';
+import { SessionServer } from '../server/sessionServer';
+import { startLog } from './platform';
 
 export const ADDRESS = 'https://uc.example.com';
 

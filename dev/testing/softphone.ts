@@ -1,11 +1,11 @@
-import { frontEnd } from '../web/src/infrastructure/frontEnds';
-import { el, type SOAPObject, serialize } from '../web/src/infrastructure/xmlWriter';
-import type { Softphone } from '../web/src/services/hostServices';
-import type { ManagerSlot } from '../web/src/services/managers';
-import { type Middleware, type SignedIn, type StartOptions, startSignedIn } from './middlewareTesting';
-import { Company } from './server/company';
-import { SOFTPHONE } from './server/services/deviceManagement';
-import { Refusal } from './server/webServices';
+import { frontEnd } from '../../web/src/infrastructure/frontEnds';
+import { el, type SOAPObject, serialize } from '../../web/src/infrastructure/xmlWriter';
+import type { Softphone } from '../../web/src/services/hostServices';
+import type { ManagerSlot } from '../../web/src/services/managers';
+import { Company } from '../server/company';
+import { SOFTPHONE } from '../server/services/deviceManagement';
+import { Refusal } from '../server/webServices';
+import { type Middleware, type SignedIn, type StartOptions, startSignedIn } from './middleware';
 
 /** What an element holds: a text, or its children by name. */
 export type Content = string | { readonly [name: string]: Content | readonly Content[] };
