@@ -118,6 +118,7 @@ function deedsOf(login: string, { root, company, manager }: Calling, { pick, cha
     ],
     [1, 'looks at a call', () => history.acknowledgeHistoryItems([item() ?? 'none'], requestId())],
     [1, 'deletes a call', () => history.deleteElementsInHistory({ recordIdArray: [item() ?? 'none'] }, requestId())],
+    [8, 'sends a caller to his voicemail', () => manager.redirectToVoiceMail(conversation(), requestId())],
     [1, 'hears his voicemail', () => messaging.acknowledgeAllMessages(requestId())],
     [1, 'likes somebody', () => people.createFavourite({ userid: pick(...others), type: 'USER' }, requestId())],
     [1, 'likes somebody no more', () => people.deleteFavourite({ userid: pick(...others) }, requestId())],
