@@ -120,7 +120,18 @@ test('loads wait for each other, and only an answer without errors counts', () =
   ]);
 });
 
-test('a conference that goes while it is asked for stays away', () => {
+test('a conference that goes while it is asked for stays away, and nobody follows its documents', () => {
+  const followed: (number | undefined)[] = [];
+  const { subscribe, unsubscribe } = server;
+  vi.spyOn(server, 'subscribe').mockImplementation((...args) => {
+    const id = subscribe.apply(server, args);
+    if (args[1] === 'AddDocument') followed.push(id);
+    return id;
+  });
+  vi.spyOn(server, 'unsubscribe').mockImplementation((event, id) => {
+    unsubscribe.call(server, event, id);
+    if (event === 'AddDocument') followed.splice(followed.indexOf(id), 1);
+  });
   const reply = hold('bix');
   list.get(() => {});
   session.push('UpdateConference', 'scheduled', element('c3'));
@@ -134,6 +145,7 @@ test('a conference that goes while it is asked for stays away', () => {
   session.push('UpdateConference', 'scheduled', '<conference id="c9" type="scheduled" action="delete"/>');
   wait(1);
   expect([told(), list.conference]).toEqual([['c1 changed', 'c1 inactive', 'c1 deleted'], {}]);
+  expect(followed).toEqual([]);
 });
 
 test('a conference moves to another access code, and takes the documents with it', () => {

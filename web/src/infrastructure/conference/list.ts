@@ -363,12 +363,14 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   ): void {
     const { id, vanity = '', subject } = conference;
     if (this.#isDeleted(conference, since)) {
+      this.#leaveDocuments(conference);
       callback?.(undefined);
       return;
     }
     if (!id || isForPresentation(conference)) {
       const what = id ? `Conference auto '${subject}'` : `Conference '${subject}' without id`;
       logger.warn(this.logCategory, `${what} not taken into account`);
+      this.#leaveDocuments(conference);
       callback?.(undefined);
       return;
     }
@@ -401,10 +403,15 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     if (conferences.length) this.dispatch('onConfDeleted', [conferences]);
     for (const conference of conferences) {
       this.#drop(conference);
-      const { id = '' } = conference;
-      this.#documents[id]?.unsubscribeAll();
-      delete this.#documents[id];
+      this.#leaveDocuments(conference);
     }
+  }
+
+  /** Nobody follows the documents of a conference that isn't in the list. */
+  #leaveDocuments({ id = '' }: CConference): void {
+    if (this.conferenceById[id]) return;
+    this.#documents[id]?.unsubscribeAll();
+    delete this.#documents[id];
   }
 
   #isDeleted({ id = '', vanity = '' }: CConference, since: number): boolean {
