@@ -1,44 +1,4 @@
-// Makes web/middleware.js: one classic script, so that the start document also loads from the app's own files.
-import { pathToFileURL } from 'node:url';
-import { build } from 'rolldown';
+// Makes the script that the app carries. Nothing else writes into web/.
+import { buildWeb } from './bundle.js';
 
-// The host name under which the company's servers name their XML schemas; without it the source's own holds.
-const { NAMESPACE_AUTHORITY } = process.env;
-
-/** Puts a program of this folder, or the middleware, into one file. */
-export function bundle({ output, ...options }) {
-  return build({
-    // Under Node.js packages stay outside, but for the build's own helpers.
-    external: options.platform === 'node' ? /^(?!@oxc-project)[\w@]/ : [],
-    tsconfig: 'tsconfig.json',
-    logLevel: 'warn',
-    // The oldest web view that the middleware works in has all of it (README.md). tsconfig.json refuses what is newer.
-    transform: {
-      target: 'es2022',
-      define: NAMESPACE_AUTHORITY ? { NAMESPACE_AUTHORITY: JSON.stringify(NAMESPACE_AUTHORITY) } : {},
-    },
-    ...options,
-    output: { codeSplitting: false, strict: true, ...output },
-  });
-}
-
-export function buildWeb() {
-  return bundle({
-    input: 'web/src/ui_android/main.ts',
-    platform: 'browser',
-    output: {
-      file: 'web/middleware.js',
-      format: 'iife',
-      comments: { annotation: false },
-      // Log lines name classes.
-      minify: {
-        compress: { target: 'es2022' },
-        mangle: { toplevel: true, keepNames: { class: true, function: false } },
-      },
-      // Beside the build, for reading the stacks in error logs; the script doesn't name it, and the app doesn't carry it.
-      sourcemap: 'hidden',
-    },
-  });
-}
-
-if (import.meta.url === pathToFileURL(process.argv[1]).href) await buildWeb();
+await buildWeb('web');

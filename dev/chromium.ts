@@ -1,7 +1,8 @@
-import { accessSync, constants, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import { buildWeb } from './bundle.js';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
@@ -19,6 +20,14 @@ export function findChromium(): string | undefined {
         return false;
       }
     });
+}
+
+/** Where `buildPage` puts the app's page: what lies in web/ is the app's own build. */
+export const PAGE_FOLDER = '.build/web';
+
+export async function buildPage(): Promise<void> {
+  await buildWeb(PAGE_FOLDER);
+  copyFileSync('web/index.html', `${PAGE_FOLDER}/index.html`);
 }
 
 /** Nothing but the page may use the network. */

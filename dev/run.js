@@ -1,7 +1,7 @@
 // Runs a TypeScript program of this folder under Node.js: node dev/run.js dev/start.ts [arguments]
 import { basename, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { bundle } from './build.js';
+import { bundle } from './bundle.js';
 
 const [, , source, ...rest] = process.argv;
 const file = resolve('.build', `${basename(source, '.ts')}.js`);

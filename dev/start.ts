@@ -69,8 +69,6 @@ function onEvent({ name, data }: PhoneEvent): void {
   if (name === 'onConnectionMgr_ConnectSuccess' && !isSignedIn) {
     isSignedIn = true;
     clearTimeout(tooLong);
-    if (process.stdin.readableEnded) stop();
-    else process.stdin.resume().once('end', stop);
   }
   // It is ready again after each break.
   if (company && !hasDayBegun && record['key'] === 'APPLICATION_READY') {

@@ -7,8 +7,15 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import type { CDicoManager } from '../web/src/services/dicoManager';
 import type { CNewsReaderManager } from '../web/src/services/newsReaderManager';
 import type { CQOR } from '../web/src/services/qor';
-import { buildWeb } from './build.js';
-import { addHost, findChromium, launchAppView, launchChromium, openStartDocument } from './chromium';
+import {
+  addHost,
+  buildPage,
+  findChromium,
+  launchAppView,
+  launchChromium,
+  openStartDocument,
+  PAGE_FOLDER,
+} from './chromium';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
 
@@ -23,13 +30,13 @@ if (!executable) {
 }
 
 describe.skipIf(!executable)('in a real web view', () => {
-  const file = pathToFileURL(resolve('web/index.html')).href;
+  const file = pathToFileURL(resolve(PAGE_FOLDER, 'index.html')).href;
   const company = new Company();
   let origin: string;
   let browser: Browser;
 
   beforeAll(async () => {
-    await buildWeb();
+    await buildPage();
     origin = await company.listen();
     browser = await launchChromium(executable as string);
     for (const [path, type] of [
@@ -37,7 +44,7 @@ describe.skipIf(!executable)('in a real web view', () => {
       ['middleware.js', 'text/javascript'],
     ] as const) {
       company.route(`/app/${path}`, (_request, reply) =>
-        reply.send(200, readFileSync(`web/${path}`, 'utf8'), { 'Content-Type': type }),
+        reply.send(200, readFileSync(`${PAGE_FOLDER}/${path}`, 'utf8'), { 'Content-Type': type }),
       );
     }
   });
@@ -116,7 +123,7 @@ describe.skipIf(!executable)('in a real web view', () => {
     onTestFinished(() => context.close());
     const folder = mkdtempSync(join(tmpdir(), 'app-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
-    for (const name of ['index.html', 'middleware.js']) copyFileSync(`web/${name}`, join(folder, name));
+    for (const name of ['index.html', 'middleware.js']) copyFileSync(`${PAGE_FOLDER}/${name}`, join(folder, name));
     mkdirSync(join(folder, 'nls'));
     writeFileSync(join(folder, 'nls/dictionary.json'), '{"root":{"hello":"<b>Hello</b>"}}');
     const page = await context.newPage();

@@ -2,10 +2,11 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
-import { findChromium, launchChromium, openStartDocument } from '../chromium';
+import { buildPage, findChromium, launchChromium, openStartDocument, PAGE_FOLDER } from '../chromium';
 
 /** Prints what the app's web view has to load, and how soon the host hears that the middleware is there. */
-const script = gzipSync(readFileSync('web/middleware.js')).length;
+await buildPage();
+const script = gzipSync(readFileSync(`${PAGE_FOLDER}/middleware.js`)).length;
 console.log(`the built script: ${(script / 1000).toFixed(0)} KB compressed`);
 
 const executable = findChromium();
@@ -15,7 +16,7 @@ if (executable) {
   for (let round = 0; round < 10; round++) {
     const page = await openStartDocument(
       browser,
-      `${pathToFileURL(resolve('web/index.html')).href}?consoleLogger=false`,
+      `${pathToFileURL(resolve(PAGE_FOLDER, 'index.html')).href}?consoleLogger=false`,
     );
     times.push(await page.evaluate(() => (window as unknown as { readyAfter: number }).readyAfter));
     await page.context().close();

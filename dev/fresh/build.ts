@@ -1,5 +1,5 @@
 import { mkdirSync, renameSync } from 'node:fs';
-import { bundle } from '../build.js';
+import { bundle } from '../bundle.js';
 
 export const SCRIPT = '.build/middlewareForTests.cjs';
 

@@ -1,6 +1,7 @@
 import type { PipeMessages } from '../../web/src/infrastructure/server';
 import { el, serialize, type XmlContent } from '../../web/src/infrastructure/xmlWriter';
 import type { CompanyServer, Reply, ServerRequest } from '.';
+import { MESSAGES } from './messages';
 
 /** A command as it arrived: "signin", or the path behind "/cgi-bin/". */
 export interface Command {
@@ -13,17 +14,6 @@ export interface Command {
 
 type Answering = (command: Command, reply: Reply) => void;
 type Answer = string | Answering;
-
-const MESSAGES = `SetAllowedMessages Initialize LoginInProgress LoginSucceeded LoginFailed EndSession KeepAlive
-  SetSystemTime SetSystemPreferences SetFeatureset SetUserLanguage SetUserTheme AddPresenceFilterDefaults
-  SetFederatedServer SetVideoProfile SetUserPreferences InitPhoneParams HandleError AddIMError HandleInfo UpdateCall
-  UpdateCallLeg UpdateCallEnd ConversationEnded SetConversationPreferences ModifyHistory UpdatePresentation AddDocument
-  DeleteDocument UpdatePoll UpdateAnnotation AddIM IMIsTyping AddIMAppSharing UpdateConference DeleteConference
-  UpdateBroadcast DeleteBroadcast UpdateDialLists ClientMessage AddGroup DeleteGroup RenameGroup AddBuddy DeleteBuddy
-  NewBuddyRequest AddPresenceFilters UpdateBuddy UpdatePresence UpdateBuddyData SetUserDataExternal SetAvatarBase
-  AddAvatar DeleteAvatar SetPhoneNumber AddPhoneNumber ModifyPhoneNumber DeletePhoneNumber AddLocation SetLocation
-  AddLocationDevice AddDeferredEvent UpdateDeferredEvent UpdateDeferredEventCount UserSearchStart UserSearchResult
-  UserSearchEnd JebEvent`.split(/\s+/);
 
 /** Writes a pipe line. */
 export function line<K extends keyof PipeMessages>(name: K, ...args: PipeMessages[K]): string {
@@ -51,7 +41,7 @@ export class SessionServer {
   readonly commands: Command[] = [];
   /** What a new pipe begins with. */
   greeting = [
-    line('SetAllowedMessages', ...MESSAGES),
+    line('SetAllowedMessages', ...Object.keys(MESSAGES)),
     line('Initialize', '11.1.2b003', USER_ID),
     line('LoginSucceeded'),
   ];
