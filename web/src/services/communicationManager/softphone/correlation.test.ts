@@ -194,6 +194,10 @@ test('the softphone as main device carries the call that is in the same state', 
   sessions.ringing.state = 'SIP_Connected';
   expect([find('ringing', 'connected'), link('in')]).toEqual([undefined, undefined]);
   delete manager.sipContextsStorage['stranger'];
+  // Nor can one in which he has hung up, though the server hasn't heard of it.
+  const left = await callOn('left', 'ACTIVE');
+  left.hangUpUsingTamsa = 'HangUpMustBeDone';
+  expect([find('ringing', 'connected'), link('left')]).toEqual([undefined, undefined]);
   const next = await callOn('next', 'ACTIVE');
   expect([find('ringing', 'connected'), link('next'), next.SIPSessionId]).toEqual(['next', 'ringing', 'ringing']);
   session('kept', '', { state: 'SIP_held' });
@@ -225,32 +229,35 @@ test('a call finds its session once its caller is known', async () => {
   expect(ask.mock.calls.length).toBeLessThan(5);
 });
 
-test.each(['bo', 'al', 'bo and al'])(
-  'a call goes on that follows one whose end the server could not tell: %s hung up',
-  async (who) => {
-    const { talkTo, manager, company, root } = await startCalling({ company: pyxSoftphoneCompany() });
-    const former = await talkTo('bo');
-    const { handle } = company;
-    company.handle = () => {};
-    company.session.pipe?.cut();
+test.each([
+  'bo hangs up, cy calls',
+  'al hangs up, cy calls',
+  'bo hangs up, al hangs up, cy calls',
+  'cy calls, al hangs up',
+  'cy calls, bo hangs up, al hangs up',
+])('a call goes on that follows one whose end the server could not tell: %s', async (steps) => {
+  const { talkTo, manager, company, root } = await startCalling({ company: pyxSoftphoneCompany() });
+  const former = await talkTo('bo');
+  const { handle } = company;
+  company.handle = () => {};
+  company.session.pipe?.cut();
+  await seconds(1);
+  for (const step of steps.split(', ')) {
+    if (step.startsWith('al')) manager.releaseCall(former);
+    else if (step.startsWith('bo')) company.calls.act('bo', 'dropMe');
+    else company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5000' });
     await seconds(1);
-    if (who.includes('bo')) company.calls.act('bo', 'dropMe');
-    await seconds(1);
-    if (who.includes('al')) manager.releaseCall(former);
-    await seconds(1);
-    company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5000' });
-    await seconds(1);
-    manager.answerCall(undefined, 'sip2');
-    await seconds(1);
-    company.handle = handle;
-    root.connectManager.checkNetworkConnection();
-    await seconds(200);
-    expect(company.calls.callsOf('cy')).toMatchObject([{ leg: { state: 'ACTIVE' } }]);
-    expect(Object.values(manager.conversationContexts)).toMatchObject([
-      { SIPSessionId: 'sip2', MDWCallState: 'Conversation' },
-    ]);
-  },
-);
+  }
+  manager.answerCall(undefined, 'sip2');
+  await seconds(1);
+  company.handle = handle;
+  root.connectManager.checkNetworkConnection();
+  await seconds(200);
+  expect(company.calls.callsOf('cy')).toMatchObject([{ leg: { state: 'ACTIVE' } }]);
+  expect(Object.values(manager.conversationContexts)).toMatchObject([
+    { SIPSessionId: 'sip2', MDWCallState: 'Conversation' },
+  ]);
+});
 
 test('a call on the desk phone hides the session that carries it', async () => {
   const { manager, callOn, session, find } = await startPyx('DESKPHONE');

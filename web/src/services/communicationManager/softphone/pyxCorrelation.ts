@@ -11,8 +11,8 @@ import type { CConversationContext } from '../context';
 import { mainDeviceState } from '../devices';
 import { audioLegs } from '../legs';
 import type { CLocalSIPConversationContext } from '../records';
-import { linkedCall, partyOf } from './sessionRecords';
-import { hasSession, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
+import { IN_CALL, linkedCall, partyOf } from './sessionRecords';
+import { hasSession, isHungUp, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
 
 /** Milliseconds after the softphone's word until the server's is looked at again. */
 const SECOND_LOOK = 10;
@@ -22,7 +22,7 @@ const CARRIES_CALL: readonly string[] = ['SIP_ringing', 'SIP_incoming', 'SIP_Con
 
 type Session = CLocalSIPConversationContext;
 
-/** A call without a session. */
+/** A call without a session, in which the user hasn't hung up. */
 interface OpenCall {
   readonly context: CConversationContext;
   readonly call: CCall;
@@ -85,7 +85,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const context = manager.getConversationContext(callId);
     const call = context?.conversation?.call;
     if (!manager.root.isApplicationWithStackSip() || !context || !call?.getMyId('audio')) return undefined;
-    if (!hasSession(context)) this.#findSession(context, call);
+    if (!hasSession(context) && !isHungUp(context)) this.#findSession(context, call);
     return sessionOf(context);
   }
 
@@ -113,7 +113,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
 
   #openCalls(): OpenCall[] {
     return Object.values(this.manager.conversationContexts).flatMap((context) => {
-      const call = hasSession(context) ? undefined : context.conversation?.call;
+      const call = hasSession(context) || isHungUp(context) ? undefined : context.conversation?.call;
       return call ? { context, call } : [];
     });
   }
@@ -206,8 +206,9 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
           return joined;
         }
         // It brings another call than those in which he talks, unless one of them moves here.
-        for (const { context, state } of calls) {
-          if (!sipInfos.switchOperation && (state === 'ACTIVE' || state === 'HELD')) excludeList[context.id] = true;
+        for (const context of Object.values(manager.conversationContexts)) {
+          const isMoving = sipInfos.switchOperation || mainDeviceState(context) === 'RINGING_INCOMING';
+          if (!isMoving && IN_CALL.includes(context.audioFsm.current)) excludeList[context.id] = true;
         }
         const caller = this.#partyOf(partyOf(this.manager, sipInfos));
         return calls.find((open) => open.state === 'RINGING_INCOMING' && isExpected(open, caller))?.context;

@@ -66,6 +66,11 @@ export function unlinkForHost(context: CConversationContext): void {
   context.manager.announce('onComMg_sipCallIdLinkage', [{ callId: context.id, sipSessionId: '-1' }]);
 }
 
+/** The user has hung up while the server couldn't hear of it. For him the call is over: it takes no other session. */
+export function isHungUp(context: CConversationContext): boolean {
+  return context.hangUpUsingTamsa === 'HangUpMustBeDone' && !hasSession(context);
+}
+
 /** The softphone's sessions, without those that it has forgotten. */
 export function livingSessions({ sipContextsStorage }: CCommunicationManager): CLocalSIPConversationContext[] {
   return Object.values(sipContextsStorage).filter(({ zombiStatus }) => !zombiStatus);
