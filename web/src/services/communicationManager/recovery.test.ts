@@ -97,6 +97,27 @@ test('who has answered and was sent on during a break talks on, and sees no noti
   ]);
 });
 
+test('a call is over that was answered, held and ended during a break, where its messages go on', async () => {
+  const { phone, answer, company, context } = await startRinging();
+  const { conversations, calls } = company;
+  conversations.change(() => {
+    const call = conversations.begin(BO, context.id);
+    for (const userid of [AL, BO]) conversations.addLeg(call, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
+  });
+  context.conversation?.IMs.send(Object.assign(new CIM(), { message: 'Hello' }));
+  await seconds(1);
+  const live = async () => {
+    await answer();
+    calls.act('al', 'hold');
+    await seconds(1);
+    calls.act('bo', 'dropMe');
+  };
+  const told = await breakOff(phone, () => void live());
+  const states = told.filter((text) => text.startsWith('updateCall'));
+  expect(states).toEqual(['updateCallMediaState Hold', 'updateCallMediaState Idle']);
+  expect(context.mediasStatus).toMatchObject({ audio: false, im: true });
+});
+
 test('a call that only the server lets ring ends with the connection, and comes again after it', async () => {
   const { phone } = await startRinging('desk');
   const again = ['newCommunication', 'addParticipant', 'addParticipant'];

@@ -68,7 +68,7 @@ export function forgetCall(call: CCall): void {
 }
 
 function tellEnd(context: CConversationContext, wasRinging: boolean): void {
-  const { id, manager, mediasStatus } = context;
+  const { id, manager, mediasStatus, MDWCallState } = context;
   if (!wasRinging) updateJoinedCalls(context);
   mediasStatus.audio = false;
   mediasStatus.video = false;
@@ -83,7 +83,8 @@ function tellEnd(context: CConversationContext, wasRinging: boolean): void {
   context.announceMedia();
   if (wasRinging) {
     manager.closeCallToastNotification(id);
-    return;
+    // While the server couldn't tell, he may have answered, and held the call.
+    if (MDWCallState === 'Idle') return;
   }
   unlinkForHost(context);
   manager.sendOnUpdateCommunication(id, 'Idle');

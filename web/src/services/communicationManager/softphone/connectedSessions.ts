@@ -9,6 +9,7 @@ import {
   findCall,
   hasVideo,
   IN_CALL,
+  isOver,
   leaveSession,
   linkedCall,
   partyOf,
@@ -40,11 +41,12 @@ export function sessionConnected(manager: CCommunicationManager, event: SessionE
     logger.info(manager.logCategory, `${call.id} doesn't count the session ${sessionId}`);
     return;
   }
-  if (!media_type) return;
+  const isRetrieved = before === 'SIP_held';
+  if (!media_type || (isRetrieved && isOver(call))) return;
   tellMedia(call, event, record);
   tellRights(call, event, record);
   call.session_changed = false;
-  if (before === 'SIP_held') manager.sendOnUpdateCommunication(call.id, 'Conversation');
+  if (isRetrieved) manager.sendOnUpdateCommunication(call.id, 'Conversation');
 }
 
 function linkToCall(

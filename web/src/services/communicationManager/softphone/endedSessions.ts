@@ -4,7 +4,7 @@ import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';
 import { tellFailedCall } from './dialingFailures';
-import { linkedCall, type SessionEvent } from './sessionRecords';
+import { isOver, linkedCall, type SessionEvent } from './sessionRecords';
 
 const NO_MEDIA = { audio: false, video: false };
 
@@ -14,8 +14,7 @@ export function sessionHeld(manager: CCommunicationManager, { sessionId }: Sessi
   if (record?.state !== 'SIP_Connected') return;
   record.state = 'SIP_held';
   const call = linkedCall(manager, record);
-  // It may be over at the server already.
-  if (call?.audioFsm.current === 'Idle') return;
+  if (call && isOver(call)) return;
   if (call) manager.sendOnUpdateCommunication(call.id, 'Hold');
   else {
     const text = `SIP_Held event in SIP Only mode for sipSessionId=${sessionId} : Today, this case is not supported by MDW !`;

@@ -3,6 +3,7 @@ import type { CCommunicationManager } from '..';
 import type { AudioState } from '../audio/audioMachine';
 import type { CConversationContext } from '../context';
 import { CLocalSIPConversationContext } from '../records';
+import { isHungUp } from './sipLink';
 
 /* What the steps of `softphoneSessions.ts` have in common. */
 
@@ -65,6 +66,11 @@ export function linkedCall(
   { QadSessionId }: CLocalSIPConversationContext,
 ): CConversationContext | undefined {
   return manager.conversationContexts[QadSessionId];
+}
+
+/** The softphone tells late of what was done in a call that is over for the user. */
+export function isOver(call: CConversationContext): boolean {
+  return call.audioFsm.current === 'Idle' || isHungUp(call);
 }
 
 /** Finds the server call of a session: by its UUID, or for a PYX user by the state of his devices. */

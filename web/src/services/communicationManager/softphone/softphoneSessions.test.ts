@@ -206,18 +206,37 @@ test('a call comes over to the phone, but nobody else can open the microphone', 
   expect(manager.getConversationContext('conv-1')?.SIPSessionId).toBe('sip1');
 });
 
-test('a call stays over when the softphone tells late that it is on hold', async () => {
-  const { company, call } = await startSpeaking();
-  const { conversations, calls } = company;
-  conversations.change(() => {
-    const messages = { type: 'im', creator: BO, state: 'ACTIVE' } as const;
-    for (const userid of [BO, 'al@example.com'])
-      conversations.addLeg(conversations.begin(BO, call.id), { ...messages, userid });
-  });
-  calls.act('al', 'hold');
-  calls.act('bo', 'dropMe');
+test.each([['hold'], ['hold', 'retrieve']])(
+  'a call stays over when the softphone tells late: %s %s',
+  async (...asked) => {
+    const { company, call } = await startSpeaking();
+    const { conversations, calls } = company;
+    conversations.change(() => {
+      const messages = { type: 'im', creator: BO, state: 'ACTIVE' } as const;
+      for (const userid of [BO, 'al@example.com'])
+        conversations.addLeg(conversations.begin(BO, call.id), { ...messages, userid });
+    });
+    for (const action of asked) {
+      await seconds(1);
+      calls.act('al', action);
+    }
+    calls.act('bo', 'dropMe');
+    await seconds(1);
+    expect(call.MDWCallState).toBe('Idle');
+  },
+);
+
+test('a call that is hung up during a break stays over when the softphone tells late', async () => {
+  const { company, call, manager, names, root } = await startSpeaking();
+  company.handle = () => {};
+  company.session.pipe?.cut();
   await seconds(1);
-  expect(call.MDWCallState).toBe('Idle');
+  names();
+  root.startedManager('localSipManager')?.HoldCall('sip1');
+  root.startedManager('localSipManager')?.ResumeCall('sip1');
+  manager.releaseCall(call.id);
+  await seconds(1);
+  expect(names()).toEqual(['closeCommunication']);
 });
 
 test('a session takes the place of another one', async () => {
