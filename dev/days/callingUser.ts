@@ -52,7 +52,14 @@ export class CallingUser {
     const deeds: Deed[] = [
       [5, 'calls', () => manager.createAudioCall(somebody(), requestId())],
       [2, 'gives up', () => manager.releaseCall(undefined, undefined, requestId(), `r${lastRequest}`)],
-      [6, 'hangs up', () => manager.releaseCall(call(), undefined, requestId())],
+      [
+        6,
+        'hangs up',
+        () => {
+          const callId = call();
+          if (this.shown.has(callId)) manager.releaseCall(callId, undefined, requestId());
+        },
+      ],
       [
         6,
         'answers',
@@ -125,8 +132,9 @@ export class CallingUser {
       // A conference calls him because he wants it to.
       const isRinging = leg.state === 'RINGING_INCOMING';
       const isWanted = isRinging && leg.creator === leg.userid;
-      // What rings on his other devices only needs no notice, unless he answers there from here.
-      const isHidden = isRinging && !isWanted && leg.deviceId !== phone?.id && !manager.isRCCActivated;
+      // What rings on his other devices only needs no notice, unless he answers there from here. A PYX user has sent it there.
+      const isAnsweredHere = manager.isRCCActivated && !manager.me.isPyx;
+      const isHidden = isRinging && !isWanted && leg.deviceId !== phone?.id && !isAnsweredHere;
       if (isHidden && !this.notices.some(({ callId }) => callId === conversation.id)) return [];
       return `${conversation.id} ${known ?? (isWanted ? 'Calling' : STATES[leg.state])}`;
     });
