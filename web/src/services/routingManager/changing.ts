@@ -69,8 +69,7 @@ export class Changing extends ManagerPart<CRoutingManager> {
   ): void {
     const { manager } = this;
     manager.logCall();
-    const { zukConnectionState, qadConnectionState } = manager.root.connectManager;
-    if (zukConnectionState !== 'loggedin' || qadConnectionState !== 'loggedin') {
+    if (!manager.isConnected) {
       const label = 'GLOBAL_ERROR_KORVANE_NOT_REACHABLE_FOR_THE_MOMENT';
       manager.refuse(CCOMMONError.getNewInstance(), NOT_CONNECTED, { label });
     }

@@ -51,10 +51,13 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
   override start(): void {
     const { manager } = this;
     const nativeInterface = manager.root.startedManager('nativeInterface');
+    const apply = () => this.applyPyxDesksharingRoutes(({ state }) => state === 'STARTMINIUA_ONGOING');
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_started', () => {
       this.#miniUserAgent = 'STARTED';
-      this.applyPyxDesksharingRoutes(({ state }) => state === 'STARTMINIUA_ONGOING');
+      apply();
     });
+    // After a break the state of the main device comes only so: the server doesn't push it again.
+    manager.hear(manager.root.participantManager, 'onParticipantMgr_localParticipantChange', apply);
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_stopped', (told) => this.#stopped(told?.requestId));
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_error', (told) => this.#failed(told?.requestId));
   }
@@ -94,11 +97,11 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     const { manager } = this;
     for (const { requestId, apiParams } of manager.pendingApiRequests.all(PREPARATION).filter(isMeant)) {
       const isInService = manager.root.participantManager.localParticipant.isTheMainDeviceInService();
-      if (isInService && this.#miniUserAgent === 'STARTED') {
+      if (isInService && this.#miniUserAgent === 'STARTED' && manager.isConnected) {
         const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = apiParams;
         manager.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, pCallFromMobile, pDualRing);
       } else {
-        const awaited = isInService ? 'the mini user agent' : `the device ${apiParams.deviceId}`;
+        const awaited = isInService ? 'the mini user agent, or a connection' : `the device ${apiParams.deviceId}`;
         logger.info(this.logCategory, `The routes of ${requestId} wait for ${awaited}`);
       }
     }

@@ -51,6 +51,12 @@ export class CRoutingManager extends withParts(CManager<typeof EVENTS>, parts) {
     return this.root.participantManager.localParticipant.isPyxUser();
   }
 
+  /** His routes can be changed. */
+  get isConnected(): boolean {
+    const { zukConnectionState, qadConnectionState } = this.root.connectManager;
+    return zukConnectionState === 'loggedin' && qadConnectionState === 'loggedin';
+  }
+
   protected start(): void {}
 
   protected override forgetUser(): void {

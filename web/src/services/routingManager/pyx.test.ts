@@ -156,6 +156,24 @@ test('a desk-sharing user takes another phone once the mini user agent runs and 
   expect([await told(() => {}, 61), commands()]).toEqual([[], []]);
 });
 
+test('a desk-sharing user goes home although the line breaks for a moment', async () => {
+  const { routing, told, routeTo, company, putDesk, miniUA } = await startDeskSharing();
+  for (const [before, during] of [
+    [miniUA('started'), putDesk('IN_SERVICE')],
+    [putDesk('IN_SERVICE'), miniUA('started')],
+  ] as const) {
+    routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r1');
+    await told(before);
+    company.reachable = false;
+    expect(await told(during)).toEqual([]);
+    company.reachable = true;
+    expect((await told(() => {}, 40)).at(-1)).toBe('StateChanged r1 HOME');
+    await told(() => routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r2'));
+    miniUA('stopped')();
+    await told(putDesk('OUT_OF_SERVICE'));
+  }
+});
+
 test('a change that waits for the mini user agent ends with its reason', async () => {
   const { routing, told, routeTo, commands, putDesk, miniUA, company } = await startDeskSharing();
   const goHome = (requestId: string) => () => routing.setRoutes(routeTo('HOME'), undefined, undefined, requestId);
