@@ -1,6 +1,6 @@
 import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
-import { guard, operation } from '../../infrastructure/operation';
+import { continued, operation } from '../../infrastructure/operation';
 import type { Route } from '../../infrastructure/records/routing';
 import { CCOMMONError, CTimeOutError } from '../errorsHandler';
 import type { ErrorLabel } from '../labels';
@@ -42,10 +42,16 @@ const RESTART_DELAY = 120_000;
 export class DeskSharing extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   #miniUserAgent: 'STOPPED' | 'STARTED' = 'STOPPED';
+  /** Without a connection, or while his routes change, nobody knows whether the user needs it again. */
+  #isRestartDue = false;
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
     super(manager);
     this.#known = known;
+  }
+
+  override forgetUser(): void {
+    this.#isRestartDue = false;
   }
 
   override start(): void {
@@ -58,6 +64,10 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     });
     // After a break the state of the main device comes only so: the server doesn't push it again.
     manager.hear(manager.root.participantManager, 'onParticipantMgr_localParticipantChange', apply);
+    manager.hear(manager, 'onRoutingMgr_StateChanged', () => {
+      if (this.#isRestartDue)
+        manager.library.zukProtocol.refreshDevicesState(continued(manager, () => this.#restart()));
+    });
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_stopped', (told) => this.#stopped(told?.requestId));
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_error', (told) => this.#failed(told?.requestId));
   }
@@ -153,21 +163,22 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
       return;
     }
     // Also when it was told to stop: without it the server refuses the change back to the desk.
-    const restart = guard(manager, 'setRoutes', () => this.#restart(), { report: 'event' });
-    setTimeout(manager.library.user.whileCurrent(restart), RESTART_DELAY);
+    manager.later(RESTART_DELAY, 'setRoutes', () => this.#restart());
   }
 
-  /** The user's calls still ring at another phone, and the host hasn't started the mini user agent again by itself. */
+  /** The user's calls still ring at another phone, and neither this host nor another of his devices stands in for his desk. */
   #restart(): void {
+    const { manager } = this;
+    this.#isRestartDue = !manager.isConnected || this.#routes.length > 1;
+    if (this.#isRestartDue) return;
     const { currentState, isCallFromMobileSet, isDualRingSet } = this.#known;
     const { presentationRoute, forwardRoute, currentDeviceId } = currentState;
-    // After a logout it isn't missed.
-    const isLoggedIn = this.manager.root.connectManager.zukConnectionState === 'loggedin';
-    const isMissed = this.#miniUserAgent === 'STOPPED' && isPresentationRouteNomadic(presentationRoute);
-    if (!isLoggedIn || !isMissed) return;
+    const { localParticipant } = manager.root.participantManager;
+    const isServed = this.#miniUserAgent === 'STARTED' || localParticipant.isTheMainDeviceInService();
+    if (isServed || !isPresentationRouteNomadic(presentationRoute)) return;
     const requestId = RESTART + freshTime();
     const choices = [isCallFromMobileSet, isDualRingSet] as const;
-    this.manager.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, ...choices);
+    manager.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, ...choices);
   }
 
   #failed(requestId: string | undefined): void {

@@ -205,20 +205,44 @@ test('a change that waits for the mini user agent ends with its reason', async (
   expect(commands()).toEqual(['stop QOR_MDW_RoutingManager_NomadicDesksharing_stop_r6']);
 });
 
-test('a mini user agent that stops by itself while the user needs it is started again', async () => {
-  const { routing, told, routeTo, commands, putDesk, miniUA } = await startDeskSharing();
-  const goHome = (requestId: string) => () => routing.setRoutes(routeTo('HOME'), undefined, undefined, requestId);
-  goHome('r1')();
+test('a mini user agent that has stopped is started again only while the user needs it', async () => {
+  const { routing, told, routeTo, commands, putDesk, miniUA, company } = await startDeskSharing();
+  routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r1');
   miniUA('started')();
   expect(await told(putDesk('IN_SERVICE'))).toEqual(CHANGED);
-  miniUA('stopped')();
-  await told(putDesk('OUT_OF_SERVICE'));
-  expect(await told(() => {}, 118)).toEqual([]);
-  commands();
-  await told(() => {});
-  expect(commands()).toEqual([
-    expect.stringMatching(/^start QOR_MDW_RoutingManager_NomadicDesksharing_restart_\d+ 5000/),
-  ]);
+  const stop = async () => {
+    miniUA('stopped')();
+    miniUA('stopped')();
+    expect(await told(putDesk('OUT_OF_SERVICE'), 119)).toEqual([]);
+    commands();
+  };
+  const restarted = [expect.stringMatching(/^start QOR_MDW_RoutingManager_NomadicDesksharing_restart_\d+ 5000/)];
+  const goOn = async () => {
+    expect(commands()).toEqual(restarted);
+    miniUA('started')();
+    await told(putDesk('IN_SERVICE'));
+  };
+  await stop();
+  expect(await told(() => {}, 2)).toEqual([]);
+  await goOn();
+
+  // Another of his devices runs one meanwhile.
+  await stop();
+  expect(await told(putDesk('IN_SERVICE'), 2)).toEqual([]);
+  expect(commands()).toEqual([]);
+
+  const reconnect = async (during = () => {}) => {
+    await stop();
+    company.reachable = false;
+    expect(await told(() => {}, 10)).toEqual([]);
+    during();
+    company.reachable = true;
+    expect(await told(() => {}, 40)).toHaveLength(2);
+  };
+  await reconnect(putDesk('IN_SERVICE'));
+  expect(commands()).toEqual([]);
+  await reconnect();
+  await goOn();
 });
 
 test('a desk set is out of service once the server tells so', async () => {
