@@ -136,9 +136,14 @@ test('routes that the server refuses may be in force all the same', async () => 
   expect(stops()).toBe(0);
 });
 
-test.each([0, 500])(
-  "calls that ring at a computer's former softphone go back to the desk once it is known, %i ms after the sign-in",
-  async (delay) => {
+test.each([
+  [0, 'OFFICE,MOBILE,VOICEMAIL'],
+  [500, 'OFFICE,MOBILE,VOICEMAIL'],
+  [6000, 'OFFICE,MOBILE,VOICEMAIL'],
+  [6000, 'MOBILE,HOME,VOICEMAIL', 'HOME'],
+])(
+  "calls that ring at a computer's former softphone go back to the desk once it is known, %i ms after the sign-in: %s",
+  async (delay, places, chosen = '') => {
     const company = pyxCompany();
     const handle = company.handle.bind(company);
     vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
@@ -148,11 +153,12 @@ test.each([0, 500])(
     for (const destination of company.routing.of('al').presentation.destination) {
       destination.selected = ['PC', 'MOBILE'].includes(destination.type);
     }
-    const { first } = await start(company);
-    expect(first.slice(-3)).toEqual([
-      'onMakeDialableSuccess',
-      'SetRoutesSuccess QOR_MDW_setRoutes_Going_Back_Business#',
-      'StateChanged QOR_MDW_setRoutes_Going_Back_Business# OFFICE,MOBILE',
-    ]);
+    const { first, told, routing, routeTo } = await start(company);
+    const forward = { destination: [place('VOICEMAIL', '', true)] };
+    const change = () => routing.setRoutes(chosen ? routeTo(chosen, 'MOBILE') : undefined, forward, undefined, 'r1');
+    const then = await told(change, 5);
+    const returns = [...first, ...then].filter((line) => line.startsWith('SetRoutesSuccess QOR_MDW_setRoutes_Going'));
+    expect(returns).toHaveLength(chosen ? 0 : 1);
+    expect(then.at(-1)).toMatch(new RegExp(`^StateChanged .* ${places}$`));
   },
 );

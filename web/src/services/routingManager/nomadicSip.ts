@@ -125,12 +125,15 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
    * The softphone that took the calls in an earlier run isn't there any more. The server may tell later that it was one: then
    * this is called again, without a state.
    */
-  gotoBackToBusinessProfile(state = this.#first): void {
-    const { personalComputerMode, currentState } = this.#known;
-    this.#first = personalComputerMode === 'NONE' ? state : undefined;
-    const route = state?.presentationRoute[0];
-    const isStillThere = presentationRouteOnPersonalComputer(currentState.presentationRoute ?? route);
-    if (isStillThere) this.#goBack('QOR_MDW_setRoutes_Going_Back_Business', route, state?.forwardRoute?.[0]);
+  gotoBackToBusinessProfile(state?: RoutingState): void {
+    const { personalComputerMode, currentState, coming } = this.#known;
+    const first = state ?? this.#first;
+    this.#first = personalComputerMode === 'NONE' ? first : undefined;
+    if (!first) return;
+    // By then he may have chosen another phone, or a forward, which stays.
+    const routes = [first.presentationRoute[0], currentState.presentationRoute, ...coming.values()];
+    const route = routes.filter((one) => one).at(-1);
+    this.#goBack('QOR_MDW_setRoutes_Going_Back_Business', route, state?.forwardRoute?.[0]);
   }
 
   #goBack(reason: string, presentationRoute: Route | undefined, forwardRoute: Route | undefined): void {
