@@ -5,6 +5,7 @@ import { KeyValueTables } from './keyValueTables';
 import { SqlTables } from './sqlTables';
 
 export { CStorageSerialize, type ObjectCache, type SerializeRecord } from './serialize';
+export { CStorageTable } from './table';
 
 export interface Row {
   id: string;

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { startLog, startPlatform } from '../../../../dev/testing/platform';
-import { CStorage, CStorageSerialize, type Row, type Rows } from '.';
+import { CStorage, CStorageSerialize, CStorageTable, type Row, type Rows } from '.';
 
 const folder = () => mkdtempSync(join(tmpdir(), 'store-'));
 const all = (store: CStorage, table: string) => new Promise<Rows>((resolve) => store.getAll(table, resolve));
@@ -47,6 +47,19 @@ describe.each([
     expect(Object.keys(await all(restarted, 'QOR_"a;--'))).toEqual(['__proto__']);
     restarted.remove('QOR_"a;--');
     expect(Object.keys(await all(restarted, 'QOR_"a;--'))).toEqual([]);
+  });
+
+  test('has a view of one table', async () => {
+    startPlatform({ sql });
+    const store = new CStorage();
+    const table = new CStorageTable(store, 't');
+    table.add([{ id: '1' }, { id: '2', search1: 'Alice' }]);
+    store.add('other', [{ id: '3' }]);
+    expect(await new Promise((resolve) => table.getItem('1', resolve))).toMatchObject({ id: '1' });
+    const found = await new Promise<Rows>((resolve) => table.search('alice', resolve));
+    expect(Object.keys(found)).toEqual(['2']);
+    table.remove(['1']);
+    expect(Object.keys(await new Promise<Rows>((resolve) => table.getAll(resolve)))).toEqual(['2']);
   });
 
   test('searches both texts, whatever the letter case', async () => {
