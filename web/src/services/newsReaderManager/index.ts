@@ -94,7 +94,8 @@ export class CNewsReaderManager extends CManager<typeof EVENTS> {
       result.news.sort(byDate);
       announce('Last news have been successfully loaded ! Send result to client : ');
     });
-    for (const source of newsSources) fetchNews(source, this.newsSiteSources[source], take);
+    const { user } = this.library;
+    for (const source of newsSources) fetchNews(source, this.newsSiteSources[source], user.whileCurrent(take));
   }
 
   /** Sends news to users, named by their user ids. */

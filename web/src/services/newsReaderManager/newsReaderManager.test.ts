@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Company } from '../../../../dev/server/company';
 import { serveNews } from '../../../../dev/server/services/news';
-import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { logIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CNewsReaderManager, NewsFeeds, NewsItem } from '.';
 
 async function start(newsFeeds: NewsFeeds = {}, company = new Company(), login = 'al') {
@@ -70,6 +70,19 @@ test('the news of all sources come together, the latest first, whatever becomes 
     img: 'http://p/jpeg',
     from: 'Le Monde',
   });
+});
+
+test('late news reach only the user who has asked for them', async () => {
+  const company = new Company();
+  company.route('/late', (_request, reply) => void setTimeout(() => reply.send(200, '<rss/>'), 10_000));
+  company.people.hire('bo');
+  const { manager, events, root } = await start({ 'Le Monde': 'http://news.example.com/late' }, company);
+  manager.loadRecentNews(['Le Monde']);
+  root.connectManager.logout();
+  await seconds(3);
+  await logIn(root, 'bo');
+  await seconds(10);
+  expect([root.connectManager.isQadConnected(), events()]).toEqual([true, []]);
 });
 
 test('without sources the host is told to choose some', async () => {

@@ -127,7 +127,7 @@ export class CSocialNetworksManager extends CManager<typeof EVENTS> {
       const place = `SocialNetworksManager::${runningOperation()?.name}`;
       this.refuse('MISSING_TWITTERID_PARAMETER', `${place} : Missing twitterId parameter !`);
     }
-    const answered = continued(this, (data: unknown, failure?: string) => {
+    const take = continued(this, (data: unknown, failure?: string) => {
       if (failure === undefined) {
         step(data);
         return;
@@ -135,6 +135,7 @@ export class CSocialNetworksManager extends CManager<typeof EVENTS> {
       logger.warn(this.logCategory, `${endpoint} : ${failure}`);
       this.report(CCATCHError.getNewInstance(''), { label, comment });
     });
+    const answered = this.library.user.whileCurrent(take);
     const parameters = { screen_name: twitterId, ...(count && { count: String(count) }) };
     if (this.#credentials) askTwitter(this.#credentials, endpoint, parameters, answered);
     else answered(undefined, 'There are no credentials');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Company } from '../../../../dev/server/company';
 import { serveTwitter } from '../../../../dev/server/services/twitter';
-import { seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { logIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CSocialNetworksManager, TwitterCredentials } from '.';
 
 const CREDENTIALS: TwitterCredentials = {
@@ -107,6 +107,18 @@ test('each failure has its reason, and no credential gets out', async () => {
     ['getFriendsList', 'LOAD_FRIENDS_LIST_FAILED', 'r5', asked('friends list of the specified user.')],
   ]);
   expect(JSON.stringify(host.notices)).not.toMatch(/(Key|Secret|Token)7/);
+});
+
+test('late tweets reach only the user who has asked for them', async () => {
+  const { manager, events, company, root } = await start(CREDENTIALS);
+  company.people.hire('bo');
+  company.route('/1.1/', (_request, reply) => void setTimeout(() => reply.send(200, '[]'), 10_000));
+  manager.loadTweetsOfUser({ twitterId: 'cy' });
+  root.connectManager.logout();
+  await seconds(3);
+  await logIn(root, 'bo');
+  await seconds(10);
+  expect([root.connectManager.isQadConnected(), events()]).toEqual([true, []]);
 });
 
 test('without credentials nothing is sent, and the host hears it', async () => {
