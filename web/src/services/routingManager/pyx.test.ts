@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { logIn, seconds } from '../../../../dev/testing/middleware';
 import { pyxCompany, startRouting } from '../../../../dev/testing/routing';
 import { el } from '../../infrastructure/xmlWriter';
@@ -101,6 +101,20 @@ test('what a PYX user has chosen outlasts a restart, and nobody else gets it', a
     await logIn(restarted.root, login);
     expect(await choicesOf(restarted)).toEqual(choices);
   }
+});
+
+test.each([
+  ['NOMADIC_SIP', 'is stopped while his computer takes no calls', true],
+  ['SIP', 'stays on', false],
+])("in the mode %s a PYX user's softphone %s", async (mode, _what, isStopped) => {
+  const company = pyxCompany();
+  company.routing.computer.mode = mode;
+  const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
+  const { told, host } = await startRouting({ company, frontEnd });
+  const stopLocalStackSip = vi.fn();
+  host.register('nativeApplication', { stopLocalStackSip });
+  expect(await told(() => company.routing.act('al', 'setRoutes'))).toHaveLength(1);
+  expect(stopLocalStackSip).toHaveBeenCalledTimes(isStopped ? 1 : 0);
 });
 
 /** A desk-sharing user who sits at no desk, with a host that remembers what it is asked. */
