@@ -108,6 +108,7 @@ export class WebServices {
   product: string;
   /** How the locator announces the services' addresses. */
   readonly scheme: string;
+  readonly #port: string;
   readonly people: People;
   /** The services that the users may not use. */
   readonly forbidden = new Set<string>();
@@ -117,10 +118,11 @@ export class WebServices {
   readonly #operations = new Map<string, Answers<RestQuestion, unknown>>();
   #lastSession = 0;
 
-  constructor(server: CompanyServer, { api = '8.1', product = '11', scheme = 'https' } = {}) {
+  constructor(server: CompanyServer, { api = '8.1', product = '11', scheme = 'https', port = '' } = {}) {
     this.api = api;
     this.product = product;
     this.scheme = scheme;
+    this.#port = port;
     this.people = server.people;
     server.route(
       '/api/services',
@@ -272,7 +274,7 @@ export class WebServices {
     if (tag === 'ZukTelephony' || !offered.length) offered.push(this.api);
     return [...new Set(offered)].map((serviceVersion) => {
       const path = PATHS[tag] ?? `/api/services/${tag}/${serviceVersion}`;
-      const [publicUrl, privateUrl] = [PUBLIC, PRIVATE].map((host) => `${this.scheme}://${host}${path}`);
+      const [publicUrl, privateUrl] = [PUBLIC, PRIVATE].map((host) => `${this.scheme}://${host}${this.#port}${path}`);
       const rights = String(!this.forbidden.has(tag));
       return el('locations', { serviceName: tag, serviceVersion, rights, publicUrl, privateUrl });
     });

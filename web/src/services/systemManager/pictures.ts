@@ -9,14 +9,21 @@ import type { CSystemManager } from '.';
 
 /** Pictures that the host can't load by itself. */
 export class Pictures extends ManagerPart<CSystemManager> {
+  /** The session goes nowhere in clear. */
+  get #base(): string {
+    const { root, library } = this.manager;
+    const { connectManager } = root;
+    const found = connectManager.getZukUrl(connectManager.isRemoteWorker() ? 'public' : 'private');
+    return found?.startsWith('https:') ? found : (library.zukProtocol.getCore()?.getZukUrl() ?? PAGE);
+  }
+
   /** Downloads a picture, from the web-service server in use unless a whole address is given. */
   @operation({ names: ['jsonObj', 'requestId'], report: 'record' })
   downloadImage(jsonObj: { imageURL: string }, requestId?: string): void {
     const { imageURL } = jsonObj;
     this.manager.logCall();
-    const base = this.manager.library.zukProtocol.getCore()?.getZukUrl() ?? PAGE;
     const path = imageURL.startsWith('/') ? imageURL : `/${imageURL}`;
-    const url = /^https?:\/\//.test(imageURL) ? imageURL : below(base, path);
+    const url = /^https?:\/\//.test(imageURL) ? imageURL : below(this.#base, path);
     const answered = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
       this.manager.library.user.whileCurrent(reported(name, step));
     HTTPProxy.sendHTTPRequest(
