@@ -152,6 +152,7 @@ test('who is not started has a mock in his slot', async () => {
   expect(root.dicoManager).toBe(mock);
   expect(host.log).toHaveLength(2);
   expect(host.log[0]).toContain('Manager dicoManager is a MOCK, you are accessing it from the method : ...()');
+  expect([root.startedManager('dicoManager'), host.log.length]).toEqual([undefined, 2]);
 });
 
 test.each([
@@ -311,5 +312,11 @@ describe('the system manager', () => {
     expect(events.get('onSystemMgr_ErrorOccurred')).toEqual([
       expect.objectContaining({ requestId: '/none', calledApi: 'downloadImage' }),
     ]);
+
+    const { system: behindPort, company: withPort } = await signIn({ company: new Company({ port: ':8443' }) });
+    behindPort.downloadImage({ imageURL: 'pictures/a' });
+    await seconds(1);
+    const { host, path, headers } = withPort.requests.at(-1) ?? {};
+    expect([host, path, !!headers?.['cookie']]).toEqual([`${PRIVATE}:8443`, '/pictures/a', true]);
   });
 });

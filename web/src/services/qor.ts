@@ -316,9 +316,10 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   /** A manager that may not have been started, or that the server doesn't serve: nothing then. */
   startedManager<S extends ManagerSlot>(slot: S): Exclude<CQOR[S], MockManager> | undefined {
     const restriction = this.systemManager.interfaceServicesRestrictions[MANAGERS[slot].readiness];
+    if (!restriction?.accessibleInterface) return undefined;
     // The managers are too many for the compiler to compare the slot's type with itself.
     const manager: unknown = this[slot];
-    return restriction?.accessibleInterface ? (manager as Exclude<CQOR[S], MockManager>) : undefined;
+    return manager as Exclude<CQOR[S], MockManager>;
   }
 
   /** Whether this application places and takes calls through a SIP stack of its own. */
