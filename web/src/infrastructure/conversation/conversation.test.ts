@@ -101,6 +101,21 @@ test('the message that makes a conversation fills it too, and its members come a
   expect([call.owner, manager.getCall('c1')?.owner]).toEqual(['', 'x']);
 });
 
+test('those who leave at once leave in the order in which it is told', () => {
+  update([], ['al@uc', '1', 'im'], ['bo@uc', '2', 'im'], ['cy@uc', '3', 'im'], ['5002', '4', 'audio']);
+  const dropped = (userid: string, id: string): Leg => [userid, id, 'im', 'statustype=dropped'];
+  // The call of "5002" is transferred.
+  expect(
+    update([], ['di@uc', '4', 'audio'], dropped('cy@uc', '3'), dropped('bo@uc', '2'), dropped('al@uc', '1')),
+  ).toEqual([
+    ['onMemberAdd', 'di@uc'],
+    ['onMemberDelete', 'cy@uc'],
+    ['onMemberDelete', 'bo@uc'],
+    ['onMemberDelete', 'al@uc'],
+    ['onMemberDelete', '5002'],
+  ]);
+});
+
 test('members are added here first, and removed here as long as they have no leg', () => {
   const chat = manager.add();
   expect(chat.id).toMatch(/^[\w-]{22}$/);

@@ -189,8 +189,9 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
       call.subscribe(this, 'onCallUpdate', hearUpdate, undefined, priority);
     };
     onUpdate((legs) => legs.forEach((leg) => void this.#trackLeg(leg)), 1);
-    onUpdate(() => {
-      for (const member of Object.values(this.members.users)) this.#forgetLegs(member);
+    onUpdate((legs) => {
+      const told = legs.flatMap(({ userid }) => this.members.getUser(userid) ?? []);
+      for (const member of new Set([...told, ...Object.values(this.members.users)])) this.#forgetLegs(member);
       docs.updatePresenter(this.#controlsPresentation());
     }, 9);
     prefs.subscribe(this, 'onSettingsChange', () => {
@@ -223,11 +224,13 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     else this.pendingIMMembers[member.uniqueId] = member;
     member.particId = leg.particId;
     if (!known) this.#add(member);
-    if (leg.settingsChanged('displayname') && displayname !== userid) {
+    // Whoever is new may have been told of before, in an update that a break has cut off.
+    const isNews = (name: string) => (known ? leg.settingsChanged(name) : !!leg[name]);
+    if (isNews('displayname') && displayname !== userid) {
       member.alias = displayname;
       this.members.updateDisplayName(member);
     }
-    if (leg.settingsChanged('avatar')) member.avatar = avatar ?? '';
+    if (isNews('avatar')) member.avatar = avatar ?? '';
     if (!known) this.#welcome(member);
   }
 
