@@ -59,8 +59,10 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
   declare 'jeb.removedParticipantId'?: string;
   [pair: string]: unknown;
   readonly #server: CQORServer | undefined;
-  /** Since the last update began. */
+  /** The legs that this update has changed. */
   #changed: CCallLeg[] = [];
+  /** The legs, and the call itself, that have changed and weren't announced since: the pipe may break within an update. */
+  readonly #unannounced = new Set<CCall | CCallLeg>();
   /** The signed-in user's legs by type, in the order in which the types came. */
   readonly #own = new Map<string, CCallLeg>();
 
@@ -73,13 +75,12 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
       server,
       {
         UpdateCall: (_callid, ...pairs) => {
-          this.#changed = [];
-          this.updateSettings(pairs);
+          // What lives of an update that a break has cut off is told again.
+          this.#changed = this.#changed.filter((leg) => leg.isDisconnected());
+          this.#update(this, pairs);
         },
         UpdateCallLeg: (_callid, particId, id, type, ...pairs) => this.#updateLeg(particId, id, type, pairs),
-        UpdateCallEnd: () => {
-          if (this.#changed.length || this.settingsChanged()) this.dispatch('onCallUpdate', [this, this.#changed]);
-        },
+        UpdateCallEnd: () => this.#endUpdate(),
       },
       { about: id },
     );
@@ -159,11 +160,24 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
     return !!this.#server?.settings.isOwnUser(this.owner) && !isThere('im') && !isThere('audio');
   }
 
+  #update(told: CCall | CCallLeg, pairs: readonly string[]): void {
+    told.updateSettings(pairs);
+    if (told.settingsChanged()) this.#unannounced.add(told);
+  }
+
+  #endUpdate(): void {
+    const changed = this.#changed;
+    const hasChanged = changed.length > 0 || this.#unannounced.has(this);
+    this.#changed = [];
+    for (const told of [this, ...changed]) this.#unannounced.delete(told);
+    if (hasChanged) this.dispatch('onCallUpdate', [this, changed]);
+  }
+
   #updateLeg(particId: string, id: string, type: string, pairs: readonly string[]): void {
     const leg = this.legs[id] ?? this.#addLeg(new CCallLeg(particId, id, type));
     leg.isTaggedAsLivingCaseOfDisconnection &&= false;
     leg.isLeaving = false;
-    leg.updateSettings(pairs);
+    this.#update(leg, pairs);
     if (!leg.userid) {
       this.#warn(
         '!!! We receive from EventPipe an event UpdateCallLeg without any value for userid !! =>Apply workaround using recip_ip value',
@@ -171,7 +185,7 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
       leg.userid = particId;
     }
     const isOwn = !!this.#server?.settings.isOwnUser(leg.userid);
-    if (leg.settingsChanged()) {
+    if (this.#unannounced.has(leg)) {
       if (!this.#changed.includes(leg)) this.#changed.push(leg);
       if (leg.type === 'audio') this.#updateCapabilities(leg, isOwn);
     }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { Reply } from '../../../../dev/server';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import { plugIn, startWithSoftphone } from '../../../../dev/testing/softphone';
@@ -124,6 +125,29 @@ test('a call that only the server lets ring ends with the connection, and comes 
   expect(await breakOff(phone)).toEqual(['closeInvitation', 'closeCommunication', 'back', ...again]);
 });
 
+test('a change within which the pipe breaks is shown after the break, as far as it still holds', async () => {
+  const phone = await startSignedIn('communicationManager');
+  const { calls, session } = phone.company;
+  /** The call and its two legs are told, and nothing after them. */
+  const cutOff = async (login: string, action: string) => {
+    const pipe = session.pipe as Reply;
+    const { write } = pipe;
+    pipe.write = (text) => /UpdateCallEnd|ConversationEnded/.test(String(text)) || write(text);
+    calls.act(login, action, { deviceId: 'desk2', callee: '5000' });
+    await seconds(1);
+  };
+  const hangUp = () => void calls.act('bo', 'dropMe');
+  await cutOff('bo', 'makeCall');
+  expect(await breakOff(phone, hangUp)).toEqual(['back', 'closeInvitation', 'closeCommunication']);
+  await cutOff('bo', 'makeCall');
+  expect(await breakOff(phone)).toEqual(['back', 'newCommunication', 'addParticipant', 'addParticipant']);
+  calls.act('al', 'answer', { deviceId: 'desk1' });
+  await seconds(1);
+  await cutOff('bo', 'dropMe');
+  expect((await breakOff(phone)).at(-1)).toBe('closeCommunication');
+  expect((phone.root.communicationManager as CCommunicationManager).conversationContexts).toEqual({});
+});
+
 test('a call that came over a connection which broke before it stood ends when it has ended meanwhile', async () => {
   const phone = await startSignedIn('communicationManager');
   const { session, calls } = phone.company;
@@ -217,6 +241,21 @@ test('messages go on as the server tells, and a presentation that it does not te
   const ended = ['closeCommunication', `removeParticipant ${BO}`, 'closeInvitation', 'closeCommunication'];
   expect(await breakOff(phone, end)).toEqual(['back', ...ended]);
   expect([manager.conversationContexts, conversations.conversations]).toEqual([{}, {}]);
+});
+
+test('messages that end after a second break end, though the first one had hardly been mended', async () => {
+  const { phone, manager } = await startWriting();
+  const { session, conversations } = phone.company;
+  const { greeting } = session;
+  session.greeting = greeting.slice(0, -1);
+  await breakOff(phone);
+  session.greeting = greeting;
+  const end = () =>
+    conversations.change(() => {
+      for (const leg of conversations.all.get('c1')?.legs ?? []) leg.state = 'GONE';
+    });
+  expect(await breakOff(phone, end)).toContain('closeCommunication');
+  expect(manager.conversationContexts).toEqual({});
 });
 
 test('on a web page the session server alone says what goes on', async () => {

@@ -1,5 +1,6 @@
 import { logger } from '../../infrastructure/logging';
 import { continued } from '../../infrastructure/operation';
+import { hear } from '../../infrastructure/server';
 import { Undertaking } from '../../infrastructure/undertaking';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
@@ -20,14 +21,20 @@ interface LivingCall {
 }
 
 /**
- * Lives through breaks of the connection. At a break everything is marked, and at the next success whatever the session
- * server hasn't told again has ended. The user's own audio may go on without it: the exchange is asked for that.
+ * Lives through breaks of the connection. With each new event pipe everything is marked, and at the next success whatever
+ * the session server hasn't told again has ended. The user's own audio may go on without it: the exchange is asked for that.
  */
 export class Recovery extends ManagerPart<CCommunicationManager> {
   /** Another one begins with each break, and with each success. */
   readonly #connection = new Undertaking();
 
   override start(): void {
+    // It comes before all that is under way is told. That pipe may break in its turn before there is a success.
+    hear(this, this.manager.library.server, {
+      Initialize: () => {
+        for (const context of this.#contexts) this.#mark(context);
+      },
+    });
     this.manager.followConnection(
       (_success, isFirst) => this.#resume(isFirst),
       ({ cause }) => this.#interrupt(cause),
@@ -62,7 +69,6 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     for (const context of this.#contexts) {
       this.#doubt(context);
       if (isPipeBroken && context.hangUpUsingTamsa === 'hangUpShouldBeDone') showEnd(context);
-      if (!isPipeAlive) this.#mark(context);
     }
     if (isPipeBroken) this.#endOldMessages();
   }
@@ -139,8 +145,8 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       documents.presentationWasOnBeforeDisconnection = false;
       manager.library.server.forceSimulateEndPresentation(id);
     }
-    // Nobody will tell of its end.
-    if (forgotten.length) conversation.closePendingConversation();
+    // Whoever was in it has gone, and nobody will tell of its end.
+    if (Object.keys(call.members).length) conversation.closePendingConversation();
   }
 
   /** Messages that were written before the middleware ran. */
