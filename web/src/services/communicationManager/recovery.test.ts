@@ -1,7 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../dev/server';
-import { Refusal } from '../../../../dev/server/webServices';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
+import {
+  type Middleware,
+  type SignedIn,
+  seconds,
+  startMiddleware,
+  startSignedIn,
+} from '../../../../dev/testing/middleware';
 import { plugIn, startWithSoftphone } from '../../../../dev/testing/softphone';
 import { CIM } from '../../infrastructure/im';
 import { el } from '../../infrastructure/xmlWriter';
@@ -214,46 +220,50 @@ test('a call stays while nobody says which ones live, and is on hold as the exch
   expect(heard(phone).at(-1)).toBe('closeCommunication');
 });
 
-/** "al" and "bo" write to each other in "c1". */
+/** Somebody and "bo" write to each other in "c1". */
+function beginWriting({ company: { conversations } }: Middleware, writer: string): void {
+  conversations.change(() => {
+    const chat = conversations.begin(writer, 'c1');
+    for (const userid of [writer, BO]) {
+      conversations.addLeg(chat, { type: 'im', userid, creator: writer, state: 'ACTIVE' });
+    }
+  });
+}
+
 async function startWriting() {
   const phone = await startSignedIn('communicationManager');
   const { conversations } = phone.company;
-  const manager = phone.root.communicationManager as CCommunicationManager;
-  conversations.change(() => {
-    const chat = conversations.begin(AL, 'c1');
-    for (const userid of [AL, BO]) conversations.addLeg(chat, { type: 'im', userid, creator: AL, state: 'ACTIVE' });
-  });
+  beginWriting(phone, AL);
   await seconds(1);
-  return { phone, manager };
+  return {
+    phone,
+    manager: phone.root.communicationManager as CCommunicationManager,
+    end: () =>
+      conversations.change(() => {
+        for (const leg of conversations.all.get('c1')?.legs ?? []) leg.state = 'GONE';
+      }),
+  };
 }
 
 test('messages go on as the server tells, and a presentation that it does not tell of has ended', async () => {
-  const { phone, manager } = await startWriting();
+  const { phone, manager, end } = await startWriting();
   const { conversations } = manager.library;
   Object.assign(manager.conversationContexts['c1']?.mediasStatus ?? {}, { presentation: true });
   const pages: unknown[] = [];
   conversations.getConversation('c1')?.documents.subscribe(undefined, 'onPageChange', (page) => pages.push(page));
   expect([await breakOff(phone), pages]).toEqual([['back'], [undefined]]);
-  const end = () =>
-    phone.company.conversations.change(() => {
-      for (const leg of phone.company.conversations.all.get('c1')?.legs ?? []) leg.state = 'GONE';
-    });
   const ended = ['closeCommunication', `removeParticipant ${BO}`, 'closeInvitation', 'closeCommunication'];
   expect(await breakOff(phone, end)).toEqual(['back', ...ended]);
   expect([manager.conversationContexts, conversations.conversations]).toEqual([{}, {}]);
 });
 
 test('messages that end after a second break end, though the first one had hardly been mended', async () => {
-  const { phone, manager } = await startWriting();
-  const { session, conversations } = phone.company;
+  const { phone, manager, end } = await startWriting();
+  const { session } = phone.company;
   const { greeting } = session;
   session.greeting = greeting.slice(0, -1);
   await breakOff(phone);
   session.greeting = greeting;
-  const end = () =>
-    conversations.change(() => {
-      for (const leg of conversations.all.get('c1')?.legs ?? []) leg.state = 'GONE';
-    });
   expect(await breakOff(phone, end)).toContain('closeCommunication');
   expect(manager.conversationContexts).toEqual({});
 });
@@ -276,6 +286,22 @@ test('older servers end the messages of whoever they lose', async () => {
   const { phone, manager } = await startWriting();
   vi.spyOn(manager.library.zukProtocol, 'isVersionIsSuperiorOrEqualsToVersion8').mockReturnValue(false);
   expect((await breakOff(phone)).slice(0, 3)).toEqual(['closeInvitation', 'closeCommunication', 'back']);
+});
+
+test("a guest goes on writing after a break, though nobody tells him the server's age", async () => {
+  const phone = await startMiddleware({ address: `&domain=${PRIVATE}` });
+  const { company, root, follow, onEvent } = phone;
+  root.connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode });
+  await seconds(2);
+  beginWriting(phone, 'Guest');
+  await seconds(1);
+  const names: string[] = [];
+  follow('communicationManager', 'onComMg_closeCommunication', 'onComMg_newCommunication');
+  onEvent(({ name }) => names.push(name));
+  company.session.pipe?.cut();
+  await seconds(60);
+  expect([names, company.session.count('open_server_interface')]).toEqual([[], 2]);
+  expect(Object.keys((root.communicationManager as CCommunicationManager).conversationContexts)).toEqual(['c1']);
 });
 
 test('a phone that joins later shows what was written before', async () => {

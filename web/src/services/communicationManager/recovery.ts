@@ -96,6 +96,8 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
   #endOldMessages(): void {
     const { manager } = this;
     const { server, zukProtocol } = manager.library;
+    // Without the web services, as a guest is, nobody knows how old it is.
+    if (!manager.root.connectManager.getConnectionMode().zuk) return;
     if (zukProtocol.isVersionIsSuperiorOrEqualsToVersion8() !== false) return;
     const number = manager.root.startedManager('localSipManager')?.localDeviceNumber;
     for (const { id, mediasStatus, conversation } of this.#contexts) {
