@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { Refusal } from '../../../../dev/server/webServices';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import { el } from '../../infrastructure/xmlWriter';
 import type { CLocalParticipant, RoutingState } from './localParticipant';
 
@@ -108,6 +108,14 @@ describe('the web services', () => {
     const named = { webServiceOperation: 'getDialingRule', calledApi: 'library.zukProtocol.getDialingRule' };
     const error = { requestId: 'r', resultCode: 'ERROR_X', ...named };
     expect(await ask()).toMatchObject([dialingRule as object, ['onParticipantMgr_ErrorOccurred', error]]);
+    const rules: unknown[] = [];
+    for (const login of ['cy', 'al']) {
+      al.root.connectManager.logout();
+      await seconds(1);
+      await logIn(al.root, login);
+      rules.push(user.dialingRule);
+    }
+    expect(rules).toEqual([undefined, dialingRule]);
   });
 });
 

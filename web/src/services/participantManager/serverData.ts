@@ -39,8 +39,21 @@ const PROFILE_DELAY = 2000;
 export class ServerData extends ManagerPart<CParticipantManager> {
   // The store
 
+  /** The stored dialing rule stays until the server has told one. */
   @operation('requestId')
   storeLocalParticipant(requestId?: string): void {
+    const { localParticipant } = this.manager;
+    const store = (stored?: Partial<DialingRule>) => this.#store(localParticipant.dialingRule ?? stored, requestId);
+    if (localParticipant.dialingRule) {
+      store();
+      return;
+    }
+    const { login, table } = this.#place();
+    const text = `Failed to load Dialing Rule info in ${table} : `;
+    this.#read(login, text, requestId, ({ dialingRule }) => store(dialingRule));
+  }
+
+  #store(dialingRule: Partial<DialingRule> | undefined, requestId: string | undefined): void {
     const { root, library, localParticipant } = this.manager;
     const { login, table } = this.#place();
     const isStored = !root.traits.storesNobody && !root.connectManager.isSurvivabilityMode;
@@ -51,7 +64,7 @@ export class ServerData extends ManagerPart<CParticipantManager> {
       return;
     }
     const { userid: search1, phoneNumber: search2 } = localParticipant.participant ?? {};
-    const data: StoredLocalParticipant = { ...json, dialingRule: localParticipant.dialingRule };
+    const data: StoredLocalParticipant = { ...json, dialingRule };
     const failed = this.#failed(`Sql Add on ${table} failed: `, requestId);
     library.localStorage.add(table, [{ id: login, search1, search2, data }], failed);
   }
@@ -127,6 +140,7 @@ export class ServerData extends ManagerPart<CParticipantManager> {
     return { login, table: manager.getStorageTableNameOfLocalParticipant() };
   }
 
+  /** Gives an empty record where nothing is stored. */
   #read(
     login: string | undefined,
     text: string,
@@ -135,9 +149,7 @@ export class ServerData extends ManagerPart<CParticipantManager> {
   ): void {
     if (!login) return;
     const { localStorage, user } = this.manager.library;
-    const onRow = continued(this, (row: StoredRow | undefined) => {
-      if (row?.data) take(row.data as StoredLocalParticipant);
-    });
+    const onRow = continued(this, (row: StoredRow | undefined) => take((row?.data ?? {}) as StoredLocalParticipant));
     localStorage.getItem(this.#place().table, login, user.whileCurrent(onRow), this.#failed(text, requestId));
   }
 
@@ -176,7 +188,7 @@ export class ServerData extends ManagerPart<CParticipantManager> {
     if (!rule && internationalPrefix) throw new Error('The server has given no dialing rule');
     localParticipant.dialingRule = rule && { ...rule, ...(internationalPrefix && { internationalPrefix }) };
     if (localParticipant.dialingRule) root.systemManager.setDialingRule(localParticipant.dialingRule);
-    this.storeLocalParticipant(requestId);
+    this.#store(localParticipant.dialingRule, requestId);
   }
 
   /** Asks anew what the user may do, where the server keeps his rights. */
