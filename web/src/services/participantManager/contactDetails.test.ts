@@ -76,6 +76,15 @@ test('the addresses to write to become those of the record that everybody has', 
   });
   const stranger = show({ phoneNumber: '0301' }, { imAddrListWithType: { 'a@icq': 'NOT_USEABLE_IN_KV' } });
   expect(stranger?.imCapabilities).toEqual({ imQOR: false });
+
+  const mainOf = (contact: Partial<CNativeUser>, details: Partial<CParticipant> = {}) => {
+    const participant = Object.assign(manager.newParticipant('0302'), { phoneNumber: '0302' }, details);
+    manager.nativeUsersByParticipantId['0302'] = Object.assign(new (manager.CNativeUser())('0302'), contact);
+    manager.updateIMCapabilities(participant);
+    return participant.imCapabilities;
+  };
+  expect(mainOf({ imAddrListWithType: known })).toEqual({ imQOR: true, imMain: 'ann@fed', imAddresses: known });
+  expect(mainOf({}, { collaborationId: 'ann@kv' })).toMatchObject({ imQOR: false, imMain: 'ann@kv' });
 });
 
 test("a number that several people have shows nobody's name, but for a search result", () => {

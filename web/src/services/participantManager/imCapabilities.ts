@@ -23,19 +23,23 @@ export class InstantMessaging extends ManagerPart<CParticipantManager> {
       capabilities.imMain = userid;
     }
     /** An alias leads to his user id, so that without one there is none. */
-    const addFurther = (address: string, kind: 'XMPP' | 'KV' | 'NOT_USEABLE_IN_KV') => {
+    const addUsable = (address: string, kind: 'XMPP' | 'KV') => {
       imAddresses[address] = kind;
       capabilities.imMain ??= address;
-      if (kind === 'NOT_USEABLE_IN_KV') return;
       capabilities.imQOR = true;
       if (userid) this.manager.additionalFederatedIM[userIdKey(address)] = userid;
     };
-    if (email && email !== userid && isFederated(email)) addFurther(email, 'XMPP');
-    if (collaborationId && collaborationId !== userid) addFurther(collaborationId, 'NOT_USEABLE_IN_KV');
+    if (email && email !== userid && isFederated(email)) addUsable(email, 'XMPP');
+    if (collaborationId && collaborationId !== userid) {
+      imAddresses[collaborationId] = 'NOT_USEABLE_IN_KV';
+      capabilities.imMain ??= collaborationId;
+    }
     if (participant.isLoggedUser()) return;
     const contact = this.manager.getNativeUserOfParticipant(participant);
     for (const [address, kind] of Object.entries(contact?.imAddrListWithType ?? {})) {
-      if (!imAddresses[address]) addFurther(address, kind);
+      if (imAddresses[address]) continue;
+      if (kind === 'NOT_USEABLE_IN_KV') imAddresses[address] = kind;
+      else addUsable(address, kind);
     }
   }
 }
