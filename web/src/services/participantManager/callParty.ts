@@ -65,15 +65,18 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     return manager.getFavourite(login, 'loginName') ?? undefined;
   }
 
-  /** Prefers a record with a number: one that has but an address would take over somebody else's. */
+  /** Whoever has the first number comes before a record without any, which would take it over from him. */
   #knownFor({ userId, userid, mails = [], phoneNumbers = [], login }: CallEntry): CParticipant | undefined {
     const keys: [IdentityKind, string | undefined][] = [
       ...[userId, userid, ...mails].map((text): [IdentityKind, string | undefined] => ['userid', text]),
       ...phoneNumbers.map((text): [IdentityKind, string] => ['phoneNumber', text]),
       ['loginName', login],
     ];
-    const known = keys.flatMap(([kind, text]) => (text && this.manager.getLocalInformation(text, kind)) || []);
-    return known.find(({ type, phoneNumber }) => type === 'USER' || phoneNumber) ?? known[0];
+    const { manager } = this;
+    const [known] = keys.flatMap(([kind, text]) => (text && manager.getLocalInformation(text, kind)) || []);
+    const [number] = phoneNumbers;
+    if (!number || known?.type === 'USER' || known?.phoneNumber) return known;
+    return manager.getLocalInformation(number, 'phoneNumber') ?? known;
   }
 
   /** Adds what only the entry knows. */

@@ -268,6 +268,11 @@ test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: o
   ['a colleague who is known', { userId: 'BO@example.com', phoneNumbers: ['1'] }, { type: 'USER', login: 'bo' }],
   ['whose number it is', { mails: ['zoe@x.org'], phoneNumbers: ['5001'] }, { type: 'USER', login: 'bo' }],
   [
+    'who is meant, at his first number, though the second one is somebody else’s',
+    { mails: ['zoe@x.org'], phoneNumbers: ['0891234567', '5001'] },
+    { userid: 'zoe@x.org', phoneNumber: '0891234567' },
+  ],
+  [
     "a colleague's mobile, under his name",
     { phoneNumbers: ['000491701'], firstName: 'X' },
     { phoneNumber: '000491701', firstName: 'Bo', lastName: 'Ek', imgSrc: 'https://uc.example.com/photos/bo' },
