@@ -50,6 +50,10 @@ test('a number that is none cancels the whole change, and a refusal is told', as
     'Error processing makeCanonical : fax_number = 0892 r',
     'Error occured during makecanonical, update canceled r',
   ]);
+  al.company.web.soap('ZukNumbering', 'makeCanonicalPhoneNumber', new Refusal('ERROR_N', 'why not'));
+  people.updateProfileForLocalParticipant({ fax_number: '0893' }, 'r');
+  await seconds(4);
+  expect(al.events()[0]).toMatchObject({ 1: { resultCode: 'ERROR_N', comment: 'why not', requestId: 'r' } });
   al.company.web.soap('ZukUserProfile', 'updateProfile', new Refusal('ERROR_X', 'why'));
   people.updateProfileForLocalParticipant({ nickname: 'Ally' }, 'r');
   await seconds(4);

@@ -67,7 +67,7 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
         converted.set(profileAttributeName, number || undefined);
         if (!number) {
           const makeCanonicalError = { profileAttributeName, profileAttributeValue };
-          const report = { makeCanonicalError, resultCode: 'error', comment: error?.comment };
+          const report = { makeCanonicalError, resultCode: error?.resultCode ?? 'error', comment: error?.comment };
           const comment = `Error processing makeCanonical : ${profileAttributeName} = ${profileAttributeValue}`;
           this.manager.report(Object.assign(CBADParameterError.getNewInstance(), report), { comment });
         }
