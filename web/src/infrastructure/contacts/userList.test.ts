@@ -236,6 +236,20 @@ test('a request is held back for 5 s at most, and a second one no longer', () =>
   expect(told()).toEqual([]);
 });
 
+test('a group without a name is one of several', () => {
+  const file = (group: string) => push('AddBuddy', BO, 'Bo', group, 'contact');
+  file('~');
+  file('');
+  push('Initialize');
+  push('AddGroup', '~');
+  file('~');
+  expect([push('LoginSucceeded'), list.getUser(BO)?.groups]).toEqual([[], { '~': true }]);
+  file('');
+  expect([push('DeleteBuddy', BO, ''), list.getUser(BO)?.groups]).toEqual([[], { '~': true }]);
+  file('');
+  expect(push('DeleteBuddy', BO)).toEqual([['onUserDelete', BO, '']]);
+});
+
 test('names of all kinds stay names', () => {
   for (const name of ['constructor', '__proto__', 'dispatch']) {
     push('AddGroup', name);

@@ -202,11 +202,16 @@ export class CUserList extends ContactCommands {
     this.#cache.saveUser(user);
   }
 
-  /** Without a group he leaves all of them. */
+  /** Without a group he leaves all of them. An empty name is none, unless he is in a group of that name. */
   #onDeleteBuddy(userid: string, group?: string): void {
     const user = this.getUser(userid);
     if (!user) return;
-    const left = (group ? [group] : Object.keys(user.groups)).filter((name) => user.groups[name]);
+    const isOne = group || (group === '' && user.groups[group]);
+    this.#leave(user, isOne ? [group] : Object.keys(user.groups));
+  }
+
+  #leave(user: CUser, groups: readonly string[]): void {
+    const left = groups.filter((name) => user.groups[name]);
     for (const name of left) delete user.groups[name];
     if (Object.keys(user.groups).length) {
       this.#cache.saveUser(user);
@@ -214,7 +219,7 @@ export class CUserList extends ContactCommands {
     }
     this.#cache.removeUser(user);
     this.removeMember(user);
-    this.dispatch('onUserDelete', [user, left.at(-1) ?? group ?? '']);
+    this.dispatch('onUserDelete', [user, left.at(-1) ?? groups.at(-1) ?? '']);
   }
 
   /** A new session begins with the server's list. */
@@ -229,7 +234,10 @@ export class CUserList extends ContactCommands {
   #dropUnconfirmed(): void {
     for (const [name, { isGroup, users }] of this.#cache.takeUnconfirmed()) {
       if (isGroup) this.#deleteGroup(name);
-      for (const { userid = '' } of users) this.#onDeleteBuddy(userid, name);
+      for (const { userid = '' } of users) {
+        const user = this.getUser(userid);
+        if (user) this.#leave(user, [name]);
+      }
     }
   }
 
