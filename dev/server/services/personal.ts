@@ -1,5 +1,5 @@
 import { splitList } from '../../../web/src/infrastructure/texts';
-import { xmlEscape } from '../../../web/src/infrastructure/utils/string';
+import { encodeXml } from '../../../web/src/infrastructure/xmlWriter';
 import type { Company } from '../company';
 import { line } from '../sessionServer';
 
@@ -69,8 +69,8 @@ function serveAvatars({ session, people }: Services): void {
   };
   const settingsOf = (login: string, errors = '') => {
     const listed = Array.from(avatarsOf(login), ([id, link]) => {
-      const attributes = link ? ` link="${xmlEscape(link)}"` : '';
-      return `<avatar id="${xmlEscape(id)}"${attributes}/>`;
+      const attributes = link ? ` link="${encodeXml(link)}"` : '';
+      return `<avatar id="${encodeXml(id)}"${attributes}/>`;
     });
     return `<ulvar_bix>${errors}<user_avatars><avatars base_url="${folder}">${listed.join('')}</avatars></user_avatars></ulvar_bix>`;
   };
@@ -102,7 +102,7 @@ function serveAvatars({ session, people }: Services): void {
       session.pushTo(login, 'UpdatePresence', people.userIdOf(login), `_avatar=<status>${url}</status>`);
     } else if (avatar) unknown.push(avatar);
     const code = avatar_action === 'delete' ? 1911 : 1907;
-    const errors = unknown.map((id) => `<message type="error" code="${code}"><data>${xmlEscape(id)}</data></message>`);
+    const errors = unknown.map((id) => `<message type="error" code="${code}"><data>${encodeXml(id)}</data></message>`);
     reply.send(200, settingsOf(login, errors.join('')));
   });
 }

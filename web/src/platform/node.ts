@@ -77,7 +77,7 @@ export function nodeHttp(hosts: Record<string, string>): HttpClient {
     if (address.protocol === 'file:') return new Response(await readFile(address));
     const origin = hosts[address.host] ?? hosts[address.hostname];
     const target = origin === undefined ? address : new URL(address.pathname + address.search, origin);
-    const response = await fetch(target, { ...init, dispatcher } as Parameters<typeof fetch>[1]);
+    const response = await fetch(target, { ...(await packForm(init)), dispatcher } as Parameters<typeof fetch>[1]);
     // Cookies belong to the host that was asked for, wherever it was found.
     return Object.defineProperty(response as unknown as Response, 'url', { value: address.href });
   };
@@ -88,15 +88,30 @@ export function nodeHttp(hosts: Record<string, string>): HttpClient {
   );
 }
 
+/** The package's `fetch` knows only its own kind of form. */
+async function packForm(init: RequestInit | undefined): Promise<RequestInit | undefined> {
+  if (!(init?.body instanceof FormData)) return init;
+  const packed = new Response(init.body);
+  const headers = { ...init.headers, 'Content-Type': packed.headers.get('Content-Type') ?? '' };
+  return { ...init, headers, body: await packed.arrayBuffer() };
+}
+
+/** What the parser lets pass and a web view doesn't: an "&" that begins nothing, and control characters. */
+const STRAY = /<!--.*?-->|<!\[CDATA\[.*?\]\]>|(&(?!#?\w+;)|[^\t\n\r -\uffff])/gs;
+
+/** Reads what a web view would read, and refuses the rest as it does. */
 export function parseXml(text: string): ParsedXml {
   const parse = (source: string) =>
     new DOMParser({
-      onError: (level, message) => {
-        if (level !== 'warning') throw new Error(message);
+      onError: (_level, message) => {
+        // Text that was cut or badly encoded earlier is still text.
+        if (!message.includes('Unicode replacement character')) throw new Error(message);
       },
     }).parseFromString(source, 'text/xml');
   try {
-    return { document: parse(text) as unknown as XmlDocument };
+    const document = parse(text) as unknown as XmlDocument;
+    for (const [, stray] of text.matchAll(STRAY)) if (stray) throw new Error(`"${stray}" can't stand in XML`);
+    return { document };
   } catch (failure) {
     const error = failure instanceof Error ? failure.message : String(failure);
     const report = parse('<parsererror/>');

@@ -125,10 +125,10 @@ test('the avatars are listed, added, chosen and deleted on the server', () => {
   expect(al.userInfo.avatar).toBe(`/avatars/${name}`);
   const link = 'https://example.org/x/me.gif';
   expect(events(() => al.uploadAvatar(link))).toEqual([['onAvatarAdd', 'me.gif', link]]);
-  expect(events(() => al.uploadAvatar(new File(['x'], 'C:\\me.jpg')))).toEqual([
-    ['onAvatarAdd', 'me.jpg', '/avatars/me.jpg'],
+  expect(events(() => al.uploadAvatar(new File(['x'], 'C:\\m"e.jpg')))).toEqual([
+    ['onAvatarAdd', 'm"e.jpg', '/avatars/m"e.jpg'],
   ]);
-  expect(al.avatars.map(({ id }) => id)).toEqual(['photo', name, 'me.gif', 'me.jpg']);
+  expect(al.avatars.map(({ id }) => id)).toEqual(['photo', name, 'me.gif', 'm"e.jpg']);
 
   expect(events(() => al.setAvatar('photo'))).toEqual([['onChange']]);
   expect(events(() => al.setAvatar('other'))).toEqual([['onError', 1907, 'other']]);
@@ -137,7 +137,7 @@ test('the avatars are listed, added, chosen and deleted on the server', () => {
     ['onAvatarDelete', 'photo', photo],
     ['onError', 1911, 'x'],
   ]);
-  expect(al.avatars.map(({ id }) => id)).toEqual([name, 'me.jpg']);
+  expect(al.avatars.map(({ id }) => id)).toEqual([name, 'm"e.jpg']);
 });
 
 test('a list that the server didn’t tell deletes nothing', () => {
