@@ -2,8 +2,10 @@ import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { Browser, Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import type { CCoreLibrary } from '../web/src/infrastructure/library';
+import { parseXml } from '../web/src/platform/node';
 import type { CDicoManager } from '../web/src/services/dicoManager';
 import type { CNewsReaderManager } from '../web/src/services/newsReaderManager';
 import type { CQOR } from '../web/src/services/qor';
@@ -16,11 +18,13 @@ import {
   openStartDocument,
   PAGE_FOLDER,
 } from './chromium';
+import type { Reply } from './server';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
 
 /** What the page's script and its host put there. */
 declare const told: [action: string, payload: string][];
+declare const sentForms: unknown[];
 declare const QORGap: { getRoot(): CQOR; subscribe(path: string, event: string): boolean };
 
 const executable = findChromium();
@@ -57,6 +61,35 @@ describe.skipIf(!executable)('in a real web view', () => {
     page.evaluate(() =>
       told.filter(([action]) => action === 'QORGap.dispatcherEvent').map(([, json]) => JSON.parse(json)),
     );
+
+  async function signIn(context: BrowserContext, address: string): Promise<Page> {
+    const page = await context.newPage();
+    // The company's name leads to the server on this machine.
+    await page.addInitScript(
+      ([server, here]) => {
+        const { fetch } = window;
+        const sentForms: unknown[] = [];
+        Object.assign(window, { sentForms });
+        window.fetch = (url, init) => {
+          if (String(url).includes('buddies_attach')) sentForms.push(init?.body);
+          return fetch(String(url).replace(server as string, here as string), init);
+        };
+      },
+      [`https://${PRIVATE}`, origin],
+    );
+    await openStartDocument(browser, `${address}?consoleLogger=false`, page);
+    await page.evaluate((server) => {
+      const { connectManager } = QORGap.getRoot();
+      for (const event of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_ErrorOccurred'])
+        QORGap.subscribe('connectManager', event);
+      connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
+        setTimeout(() => connectManager.login_After_GetServers()),
+      );
+      connectManager.login('al', 'pw', false, undefined, server);
+    }, PRIVATE);
+    await expect.poll(() => events(page), { timeout: 10_000 }).toHaveLength(1);
+    return page;
+  }
 
   test("the start document starts from the app's own files, and keeps its store over a restart", async () => {
     const page = await openStartDocument(browser, `${file}?consoleLogger=false&qor_pass=secret`);
@@ -167,26 +200,7 @@ describe.skipIf(!executable)('in a real web view', () => {
   ] as const)('a user signs in from %s over the engine’s own HTTP', async (_from, address, open) => {
     const context = await open();
     onTestFinished(() => context.close());
-    const page = await context.newPage();
-    // The company's name leads to the server on this machine.
-    await page.addInitScript(
-      ([server, here]) => {
-        const { fetch } = window;
-        window.fetch = (url, init) => fetch(String(url).replace(server as string, here as string), init);
-      },
-      [`https://${PRIVATE}`, origin],
-    );
-    await openStartDocument(browser, `${address()}?consoleLogger=false`, page);
-    await page.evaluate((server) => {
-      const { connectManager } = QORGap.getRoot();
-      for (const event of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_ErrorOccurred'])
-        QORGap.subscribe('connectManager', event);
-      connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
-        setTimeout(() => connectManager.login_After_GetServers()),
-      );
-      connectManager.login('al', 'pw', false, undefined, server);
-    }, PRIVATE);
-    await expect.poll(() => events(page), { timeout: 10_000 }).toHaveLength(1);
+    const page = await signIn(context, address());
     expect((await events(page))[0]).toMatchObject({ id: 2, name: 'onConnectionMgr_ConnectSuccess' });
     // Class names reach the host in error records.
     const className = await page.evaluate(() => {
@@ -195,5 +209,51 @@ describe.skipIf(!executable)('in a real web view', () => {
       return JSON.parse(JSON.parse(json).data)[0].middleWareInfo.className;
     });
     expect(className).toBe('CQORConnectMgr');
+  });
+
+  test('files leave as they are, and a command gets through beside any number of them', async () => {
+    const held: { body: string; reply: Reply }[] = [];
+    company.session.answer('buddies_attach', ({ request: { body } }, reply) => held.push({ body, reply }));
+    const context = await browser.newContext();
+    onTestFinished(() => context.close());
+    const page = await signIn(context, `${origin}/app/index.html`);
+    await page.evaluate(() => {
+      const { server } = QORGap.getRoot().getProtectedObject('core') as CCoreLibrary;
+      const uploads = Array.from({ length: 7 }, (_, index) => {
+        const form = new FormData();
+        form.append('file', new File([`text ${index}`], `${index}.txt`));
+        return new Promise((done) => server.sendForm(done, 'buddies_attach', form));
+      });
+      Object.assign(window, { uploads: Promise.all(uploads) });
+    });
+    const haveLeft = (count: number) => expect.poll(() => held.length, { timeout: 10_000 }).toBe(count);
+    await haveLeft(3);
+    const isAnswered = await page.evaluate(() => {
+      const { server } = QORGap.getRoot().getProtectedObject('core') as CCoreLibrary;
+      return new Promise((done) => server.send(null, (_text, success) => done(success), 'set_optimization'));
+    });
+    expect(isAnswered).toBe(true);
+    for (let index = 0; index < 7; index++) {
+      await haveLeft(Math.min(index + 3, 7));
+      expect(held[index]?.body).toContain(`filename="${index}.txt"`);
+      held[index]?.reply.send(200, `${index}`);
+    }
+    expect(await page.evaluate('uploads')).toEqual([...'0123456']);
+    expect(await page.evaluate(() => sentForms.every((body) => body instanceof FormData))).toBe(true);
+  });
+
+  test('Node.js reads the XML that a web view reads, and no other', async () => {
+    const texts = [
+      ...['<a b=c/>', '<a b/>', '<a b="c"d="e"/>', '<a b="c"d"/>', '<a b="c" b="d"/>', '<a b="<"/>', '<a></a b>'],
+      ...['<a>&b;</a>', '<a>&</a>', '<a', '', 'a', '<a/><b/>', '<a b:c="d"/>', '<a>\u0001</a>'],
+      ...['<a>\ufffd</a>', "<!DOCTYPE a><a b='\"'>&#38;&#xe9;</a>", ' <a/> ', '<a>]]&gt;<![CDATA[<]]></a>'],
+    ];
+    const page = await browser.newPage();
+    onTestFinished(() => page.close());
+    const refused = await page.evaluate(
+      (all) => all.filter((text) => new DOMParser().parseFromString(text, 'text/xml').querySelector('parsererror')),
+      texts,
+    );
+    expect(texts.filter((text) => parseXml(text).error !== undefined)).toEqual(refused);
   });
 });

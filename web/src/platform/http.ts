@@ -51,11 +51,10 @@ export class FetchHttpClient implements HttpClient {
   }
 
   async #exchange(request: HttpRequest, signal: AbortSignal, onText: (piece: string) => void): Promise<HttpAnswer> {
-    const { headers, body } = await readBody(request);
     const response = await this.#fetch(request.url, {
       method: request.method,
-      headers,
-      body,
+      headers: request.headers,
+      body: request.body,
       credentials: request.cookies ? 'include' : 'same-origin',
       cache: request.cache ? 'default' : 'no-store',
       signal,
@@ -72,14 +71,6 @@ export class FetchHttpClient implements HttpClient {
     const { status, statusText } = response;
     return { status, statusText, text, data, header: (name) => response.headers.get(name) ?? undefined };
   }
-}
-
-/** A form is packed here, since each engine's `fetch` knows only its own kind of form. */
-async function readBody({ headers, body }: HttpRequest): Promise<Pick<RequestInit, 'headers' | 'body'>> {
-  if (!(body instanceof FormData)) return { headers, body };
-  const packed = new Response(body);
-  const type = packed.headers.get('Content-Type') ?? '';
-  return { headers: { ...headers, 'Content-Type': type }, body: await packed.arrayBuffer() };
 }
 
 async function readWhileItGrows(body: ReadableStream<Uint8Array>, onText: (piece: string) => void): Promise<void> {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Reply } from '../../../../dev/server';
 import { type Session, startSession, wait } from '../../../../dev/testing/session';
 import { CStorage, CStorageSerialize } from '../storage';
 import { CBIXParser, type XmlRecord } from '../xmlRecord';
@@ -239,6 +240,24 @@ describe('a list', () => {
       },
       file_param: 'file',
     });
+  });
+
+  test('uploads three files at a time, and no more of a former user', () => {
+    const held: Reply[] = [];
+    session.answer('buddies_attach', (_command, reply) => held.push(reply));
+    const upload = () => {
+      for (const name of ['1', '2', '3', '4', '5']) list.upload(new File([], name), 'al@uc', () => {});
+      wait(1);
+      return held.length;
+    };
+    expect(upload()).toBe(3);
+    held[1]?.send(500);
+    wait(1);
+    expect(held).toHaveLength(4);
+    server.user.change();
+    for (const reply of held.splice(0)) reply.send(200);
+    wait(1);
+    expect([held.length, upload()]).toEqual([0, 3]);
   });
 
   test('takes the documents of a conference, and comes back from a cache', async () => {

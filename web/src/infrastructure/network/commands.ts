@@ -13,6 +13,9 @@ export type Answer = (text: string, success: boolean) => void;
 /** Seconds. */
 const FORM_TIMEOUT = 1800;
 
+/** A browser opens six connections to a server. The event pipe, a command and a check of the network need the others. */
+const MOST_FORMS = 3;
+
 /** Sends commands to the session server, one at a time, and forms with files beside them. */
 export class Commands {
   /** The server's address. */
@@ -20,6 +23,8 @@ export class Commands {
   /** Signs a user in without his password. */
   authToken: string | undefined;
   readonly queue: CAjaxQueue;
+  #waitingForms: (() => void)[] = [];
+  #formsUnderWay = 0;
   readonly #session: Session;
   readonly #onFailure: () => void;
   readonly #statistics: CNetDebug | undefined;
@@ -74,12 +79,29 @@ export class Commands {
 
   /** Sends a form beside the queue, which a big file would hold up. */
   sendForm(callback: Answer, action: string, form: FormData): void {
+    this.#waitingForms.push(() => this.#sendForm(callback, action, form));
+    this.#sendNextForm();
+  }
+
+  /** Those that have left already go on. */
+  dropWaitingForms(): void {
+    this.#waitingForms = [];
+  }
+
+  #sendNextForm(): void {
+    if (this.#formsUnderWay < MOST_FORMS) this.#waitingForms.shift()?.();
+  }
+
+  #sendForm(callback: Answer, action: string, form: FormData): void {
     const url = this.formAddress(action);
     this.#session.log(`CNetwork::sendForm() to ${url}`);
     const headers = this.queue.sessionHeaders();
+    this.#formsUnderWay++;
     platform().http.send(
       { method: 'POST', url, headers, body: form, cookies: true, timeout: FORM_TIMEOUT * 1000 },
       guard(this.#session, 'sendForm_callback', ({ status, statusText, text }: HttpAnswer) => {
+        this.#formsUnderWay--;
+        this.#sendNextForm();
         const success = status >= 200 && status < 300;
         if (!success) this.#session.log(`CNetwork::sendForm() to ${url} has failed : ${status} ${statusText}`);
         callback(success ? text : '', success);

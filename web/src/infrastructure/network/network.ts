@@ -182,6 +182,7 @@ export class CNetwork {
   /** Nothing of his opens a pipe or a gate any more. */
   forgetUser(): void {
     this.#commands.authToken = undefined;
+    this.#commands.dropWaitingForms();
     this.#session.guest = undefined;
     this.#commands.queue.setpublicInfo(undefined);
     this.#commands.queue.setRemoteWorker(false);
