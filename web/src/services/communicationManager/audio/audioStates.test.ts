@@ -63,7 +63,7 @@ test('the server first calls whoever asks for a call, and his phone answers for 
 });
 
 test('a call that the server never begins ends, and leaves the messages open', async () => {
-  const { told, ask, company, events } = await startOnPhone();
+  const { told, ask, company, events, softphone } = await startOnPhone();
   company.session.answer('control_call', (_command, reply) => reply.send(200));
   const [alone, written] = [ask('c1', BO), ask('c2', '5002')];
   company.session.pushTo('al', 'AddIM', 'c2', '', CY, 'Cy Ek', AL, 'Hello', false, 1, 'text/plain');
@@ -75,13 +75,26 @@ test('a call that the server never begins ends, and leaves the messages open', a
   const cause = 'TIMEOUT_DUE_NO_RESPONSE_FROM_KORVANE';
   expect(events()).toMatchObject([
     ['onComMg_dialingFailure', { callid: 'c1', calleeNumber: '5001', cause }],
+    ['onComMg_updateMedia', { callId: 'c1', mediasStatus: { audio: false, im: false }, localSipUsed: false }],
+    ['onComMg_updateCallMediaState', { callId: 'c1', callState: 'Idle' }],
     ['onComMg_closeCommunication', { callId: 'c1', nbParticipantsLess: 0 }],
     ['onComMg_dialingFailure', { callid: 'c2', calleeNumber: '5002', cause }],
     ['onComMg_updateMedia', { callId: 'c2', mediasStatus: { audio: false, im: true }, localSipUsed: false }],
     ['onComMg_updateCallMediaState', { callId: 'c2', callState: 'Idle' }],
   ]);
-  expect([alone.audioFsm.current, written.audioFsm.current]).toEqual(['WaitMakeCallRinging', 'Idle']);
+  expect([alone.audioFsm.current, written.audioFsm.current]).toEqual(['Idle', 'Idle']);
   expect(await told(() => seconds(60))).toEqual([]);
+
+  // He is asked when a colleague calls from there: his phone answers only what he has asked for.
+  const ring = () =>
+    company.conversations.change(() => {
+      const call = company.conversations.begin(BO, 'c1');
+      company.calls.open(call);
+      company.calls.invite(call, BO, BO).state = 'ACTIVE';
+      company.calls.invite(call, AL, BO);
+    });
+  expect(await told(ring, 'audioMediaInvitation')).toContain('audioMediaInvitation');
+  expect([alone.audioFsm.current, softphone.commands()]).toEqual(['IncomingRing', []]);
 });
 
 test('a cellular call is the line of a call that rings, unless somebody speaks on it', async () => {

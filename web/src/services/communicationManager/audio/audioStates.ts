@@ -148,9 +148,9 @@ function endSetup(context: CConversationContext, called: Partial<CParticipant> |
   const calleeNumber = called?.phoneNumber || called?.userid;
   const cause = 'TIMEOUT_DUE_NO_RESPONSE_FROM_KORVANE';
   manager.announce('onComMg_dialingFailure', [{ calleeNumber, callid: id, cause }]);
-  manager.endClosing(id);
-  if (mediasStatus.im) audioFsm.ev_dropped();
-  else manager.sendOnCloseCommunicationEvent(id, 0);
+  const { im } = mediasStatus;
+  audioFsm.ev_dropped();
+  if (!im) manager.sendOnCloseCommunicationEvent(id, 0);
 }
 
 /** The server has begun a call that was asked for here. */
