@@ -79,8 +79,10 @@ function placed(manager: CCommunicationManager, names: Names, dialingDevice: str
       return;
     }
     manager.placedCall = { requestId, callRef };
-    if (isNamedByReference(manager)) showAsPlaced(manager, callRef);
-    const callId = successorOf(manager, callRef) ?? callOf(manager, callRef) ?? callRef;
+    const isByReference = isNamedByReference(manager);
+    if (isByReference) showAsPlaced(manager, callRef);
+    const told = isByReference ? undefined : callOf(manager, callRef);
+    const callId = successorOf(manager, callRef) ?? told ?? callRef;
     manager.announce('onComMg_3PccDialingInProgress', [{ requestId, dialingDevice, callId }]);
   }
   // Whichever comes second, the answer or the call itself, tells that it is dialled.

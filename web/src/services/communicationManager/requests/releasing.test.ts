@@ -137,11 +137,25 @@ test('at a desk phone of its own kind a call is known by the reference of the ex
   const { root, company, events } = await startSignedIn('communicationManager', { company: pyxCompany(), frontEnd });
   const manager = root.communicationManager as CCommunicationManager;
   vi.spyOn(manager.library.zukProtocol, 'isKVserverVersionSuperiorOrEqualToVersion11').mockReturnValue(false);
-  company.calls.act('al', 'makeCall', { deviceId: '5000', callee: '5001' });
-  await seconds(1);
-  events();
-  manager.releaseCall(company.calls.callsOf('al')[0]?.callRef);
+  manager.me.local.dialFrom = '5000';
+  manager.setDialFromMode(true);
+  const place = async () => {
+    manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'r1');
+    await seconds(1);
+    const { callRef } = company.calls.callsOf('al')[0] ?? {};
+    const names = events().flatMap(([name, info]) => (name.includes('3Pcc') ? [info] : []));
+    expect(names).toEqual([{ requestId: 'r1', dialingDevice: '5000', callId: callRef }]);
+    return callRef;
+  };
+  manager.releaseCall(await place());
   expect(events()).toEqual([]);
+  await seconds(1);
+  expect(company.calls.callsOf('al')).toEqual([]);
+
+  // Once the server has told of it, also by its conversation.
+  await place();
+  const [callId] = Object.keys(manager.conversationContexts);
+  manager.releaseCall(callId);
   await seconds(1);
   expect(company.calls.callsOf('al')).toEqual([]);
 });

@@ -78,11 +78,11 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   #release(callId: string, sipSessionId: string | undefined): boolean {
     const { manager } = this;
     manager.abandonJoin(callId);
-    if (isNamedByReference(manager)) {
+    const context = manager.getConversationContext(callId);
+    if (!context && isNamedByReference(manager)) {
       this.#leave(callId);
       return false;
     }
-    const context = manager.getConversationContext(callId);
     if (!context) {
       this.#hangUp(sipSessionId);
       manager.sendOnCloseCommunicationEvent(callId, 0);
