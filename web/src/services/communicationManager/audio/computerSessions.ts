@@ -1,6 +1,7 @@
 import { logger } from '../../../infrastructure/logging';
 import type { CConversationContext } from '../context';
 import { eventLine } from '../events';
+import { softphoneOf } from '../softphone/sessionRecords';
 
 /*
  * While the computer takes a PYX user's calls (`../softphone/computerModes.ts`), the host may have been shown the
@@ -8,10 +9,14 @@ import { eventLine } from '../events';
  * comes here.
  */
 
-/** The call is on another device than the user's desk phone: the computer has no part in it any more. */
+/**
+ * The call is on another device than the user's desk phone: the computer has no part in it any more. Only a conference that
+ * he has joined with video is on the softphone's own.
+ */
 export function leaveComputer(context: CConversationContext, device: string | undefined): void {
-  const { manager } = context;
+  const { manager, joinConfWithVideoCapabilityForPyxUser: hasVideo } = context;
   if (!device || device === manager.me.local.mainDevice || !manager.isNomadic_sipModeCurrentlyUsed()) return;
+  if (hasVideo && device === softphoneOf(manager)?.localDeviceNumber) return;
   context.pyxCorrelation.realSIPSessionId = undefined;
   context.SIPSessionId = undefined;
   context.sipCallIdLinkageAlreadySent = false;

@@ -207,3 +207,15 @@ test('at the computer a meeting is shown beside the softphone of his calls, when
   await talkTo('bo');
   expect(await join()).toEqual(['dialingFailure r1 UNABLE_TO_JOIN_CONF_SIP_DEVICE_IS_BUSY']);
 });
+
+test('a meeting is shown on the device that the server has lent the computer', async () => {
+  const { manager, told, root } = await startMeeting(startAtComputer('NOMADIC_SIP'));
+  const sipConfig = { ...root.startedManager('localSipManager')?.sipConfig, videoCapability: 'true' };
+  Object.assign(root.localSipManager, { localDeviceNumber: PHONE, sipConfig });
+  expect(await told(() => manager.joinMeetingWithVideo('conf1', 'own', 'other', 'r1'), 3)).toEqual([
+    'softphone AcceptCall sip1',
+    'softphone AddVideoCall sip1 own other',
+    OPEN,
+    called(PHONE),
+  ]);
+});
