@@ -15,6 +15,7 @@ export function updateCommunication(context: CConversationContext, call: CCall, 
     logger.info(context.logCategory, () => `onCallUpdate ${JSON.stringify(call, CALL)} ${JSON.stringify(legs, LEG)}`);
     noteDevice(context, call);
     takeLegs(context, call, legs);
+    context.manager.noteParties(call, legs);
   });
   context.generateEventForAudioFSM(call, legs);
   apart('takeSharing', () => takeSharing(context, call));

@@ -31,6 +31,7 @@ import { holdingOperations } from './requests/holding';
 import { Joining } from './requests/joining';
 import { KeyTones } from './requests/keyTones';
 import { LegControl } from './requests/legControl';
+import { LostAnswers } from './requests/lostAnswers';
 import { meetingRecording } from './requests/meetingRecording';
 import { Merging } from './requests/merging';
 import { PickingUp } from './requests/pickingUp';
@@ -87,6 +88,7 @@ const parts = (manager: CCommunicationManager) =>
     new ServerErrors(manager),
     new ClientMessages(manager),
     new Placing(manager),
+    new LostAnswers(manager),
     new AutomaticAnswer(manager),
     new Answering(manager),
     new Releasing(manager),

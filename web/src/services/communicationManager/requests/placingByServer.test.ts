@@ -48,14 +48,35 @@ test('the exchange calls from the device that the user has chosen', async () => 
   ]);
 });
 
-test('a call whose answer gets lost is not placed again: the exchange may have taken it on', async () => {
+test('an answer that gets lost is a failure only where the exchange calls nobody', async () => {
   const { manager, told, company } = await startDialling();
-  company.route('/api/services/ZukTelephony', (_request, reply) => reply.cut());
-  expect(await told(() => manager.createAudioCall(CY, 'r1'), 10)).toEqual([
-    'exchange makeCall desk1 5002',
-    'dialingFailure r1 GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL',
-    'ErrorOccurred r1 GLOBAL_ZUK_ERROR',
-  ]);
+  const call = () => told(() => manager.createAudioCall(CY, 'r1'), 11);
+  const asked = 'exchange makeCall desk1 5002';
+  const failed = ['dialingFailure r1 GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL', 'ErrorOccurred r1 GLOBAL_ZUK_ERROR'];
+  const services = '/api/services/ZukTelephony';
+  const loseRequests = company.route(services, (_request, reply) => reply.cut());
+  expect(await call()).toEqual([asked, ...failed]);
+  loseRequests();
+
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) =>
+    handle(request, request.path.startsWith(services) ? { ...reply, send: reply.cut } : reply);
+  expect(await call()).toEqual([asked]);
+  company.calls.act('cy', 'answer');
+  const [callId = ''] = Object.keys(manager.conversationContexts);
+  const add = () => manager.addOneAudioParticipantMore(BO, callId, 'r2');
+  expect(await told(add, 11)).toEqual([expect.stringContaining('exchange addParticipant')]);
+  expect(company.calls.callsOf('bo')).toHaveLength(1);
+  // It is over by then.
+  company.calls.act('al', 'dropMe');
+  await seconds(1);
+  setTimeout(() => company.calls.act('cy', 'reject'), 2000);
+  expect(await call()).toEqual([asked]);
+  expect(company.calls.callsOf('al')).toEqual([]);
+
+  // Nobody could tell of it.
+  company.session.pipe?.cut();
+  expect(await told(() => manager.createAudioCall(CY, 'r1'), 1)).toEqual([asked, ...failed]);
 });
 
 test('the session server calls numbers into a conference', async () => {

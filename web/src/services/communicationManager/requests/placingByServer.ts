@@ -1,6 +1,6 @@
 import { logger } from '../../../infrastructure/logging';
 import { continued } from '../../../infrastructure/operation';
-import type { ServiceError } from '../../../infrastructure/outcome';
+import { isCutShort, type ServiceError } from '../../../infrastructure/outcome';
 import type { CCommunicationManager } from '..';
 import { isNamedByReference } from '../devices';
 import { isDialledAs } from '../legs';
@@ -43,9 +43,13 @@ function placeFromDevice(manager: CCommunicationManager, callee: string, request
   if (isBusy(manager, deviceId)) failDialing(manager, 'DEVICE_USED_ALREADY_IN_CONVERSATION');
   const isRemote = deviceId.includes('MOBILE') || deviceId.includes('NOMADIC');
   const isAnswered = !isRemote && root.traits.answersOwnCalls === true;
-  const answered = continued(manager, (answer: Names | { error: ServiceError }) => {
-    if ('error' in answer) refused(manager, answer.error, deviceId);
-    else if (answer.callRef || answer.ZUKRequestId) placed(manager, answer, deviceId, requestId);
+  const settle = manager.unlessCalled(callee, undefined, (error) => refused(manager, error));
+  const answered = continued(manager, (answer: Partial<Names> & { error?: ServiceError }) => {
+    const { error, callRef = '', ZUKRequestId = '' } = answer;
+    // When its answer has got lost, it may still call him.
+    if (error && !isCutShort(error)) expectNoCallBack(manager, deviceId);
+    settle(error);
+    if (callRef || ZUKRequestId) placed(manager, { callRef, ZUKRequestId }, deviceId, requestId);
   });
   library.zukProtocol.createCall(deviceId, callee, answered, isAnswered);
   if (!isRemote) expectCallBack(manager, deviceId);
@@ -60,8 +64,7 @@ function isBusy(manager: CCommunicationManager, deviceId: string): boolean {
   );
 }
 
-function refused(manager: CCommunicationManager, error: ServiceError, deviceId: string): void {
-  expectNoCallBack(manager, deviceId);
+function refused(manager: CCommunicationManager, error: ServiceError): void {
   manager.reportService(error, {
     service: 'ZukTelephony',
     operation: 'makeCall',
@@ -131,8 +134,7 @@ function addParty(manager: CCommunicationManager, callee: string, callId: string
   }
   const callRef = manager.getMyWuzAudioCallRef(callId);
   if (!callRef) failDialing(manager, 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
-  const answered = continued(manager, (error?: ServiceError) => {
-    if (!error) return;
+  const answered = manager.unlessCalled(callee, callId, (error) => {
     manager.reportService(error, {
       service: 'ZukTelephony',
       operation: 'addParticipant',
