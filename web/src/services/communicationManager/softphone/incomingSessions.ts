@@ -21,6 +21,8 @@ import { hasSession, linkBothWays, relink } from './sipLink';
 
 /** Milliseconds until the softphone can answer a session that it has just told of. */
 const READY = 100;
+/** Milliseconds for the server to tell for which call it calls the user. */
+const TELLING = 3000;
 
 /** The softphone is called: for a server call, or for one that the server doesn't know (yet). */
 export function sessionRings(manager: CCommunicationManager, event: SessionEvent): void {
@@ -120,12 +122,28 @@ function offerSession(
   const { me, root } = manager;
   // The server calls the user for a call that he wants, or wanted, and soon tells of it. A PYX user gets others' so, too.
   const isCallBack = !me.isPyx && !!me.phoneNumber && me.phoneNumber === record.sipRemotePartyNumber;
-  if (isCallBack && root.connectManager.isQadConnected()) return;
+  if (!isCallBack || !root.connectManager.isQadConnected()) {
+    openNotice(manager, event, record, call);
+    return;
+  }
+  // Otherwise another phone of his calls.
+  manager.later(TELLING, 'openNotice', () => {
+    const isRinging = manager.getSipContext(sipSessionId) === record && record.state === 'SIP_incoming';
+    if (isRinging && record.QadSessionId === -1 && !record.isOffered) openNotice(manager, event, record);
+  });
+}
+
+function openNotice(
+  manager: CCommunicationManager,
+  event: SessionEvent,
+  record: CLocalSIPConversationContext,
+  call?: CConversationContext,
+): void {
+  const { SIPSessionId: sipSessionId, videoActivated } = record;
   const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
   if (call) manager.send_onComMg_sipCallIdLinkage(call.id);
   else if (isNomadic) record.physicalSessionHiddenToUI = false;
   record.isOffered = !call;
-  const { videoActivated } = record;
   const invitation = {
     callId: call?.id ?? '',
     callerInfo: { ...callerOf(manager, event, record), isAnonymous: record.callerIsUsingAnonymousMode },

@@ -97,6 +97,19 @@ test('the phone alone carries a call that the server does not know', async () =>
   expect(told()).toEqual([]);
 });
 
+test('a call from his own number is offered once the server has had time to tell why it rings', async () => {
+  const { softphone, names } = await startPhone();
+  const ring = (id: string) => softphone.begin({ id, state: 'RINGING_INCOMING', party: '5000' });
+  ring('s1');
+  softphone.end('s1');
+  ring('s2');
+  names();
+  await seconds(2.9);
+  expect(names()).toEqual([]);
+  await seconds(0.2);
+  expect(names()).toEqual(['audioMediaInvitation']);
+});
+
 test.each<[cause: string, reason: string, told?: string]>([
   ['ABANDONED', '901', '901 DNS_REQUEST_FAILURE'],
   ['ABANDONED', 'SIP 901 ...', 'SIP 901 ...'],
