@@ -31,6 +31,23 @@ test('no key overtakes another on its way to the exchange', async () => {
   expect(await told(() => {}, 10)).toEqual([sent(3)]);
 });
 
+test('no key goes out after the web-service session has been lost for a moment', async () => {
+  const { manager, talkTo, told, company } = await startCalling();
+  const callId = await talkTo('cy', 'desk1');
+  const sent = (digit: number) => `exchange sendDtmf ${manager.getMyWuzAudioCallRef(callId)} desk1 ${digit}`;
+  const press = (digits: string) => {
+    for (const digit of digits) manager.sendDTMF(callId, digit);
+  };
+  const lose = () => {
+    company.web.loseSessions();
+    manager.library.zukProtocol.doKeepAliveZUK();
+    press('12');
+    setTimeout(press, 100, '34');
+  };
+  expect((await told(lose, 20)).filter((text) => text.includes('Dtmf'))).toEqual([sent(1)]);
+  expect(await told(() => press('5'))).toEqual([sent(5)]);
+});
+
 test("the softphone's own session carries the keys of a desk phone's call", async () => {
   const { manager, talkTo, told } = await startAtComputer('NOMADIC_SIP');
   const callId = await talkTo('bo', '5000');

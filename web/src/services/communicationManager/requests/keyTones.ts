@@ -11,7 +11,9 @@ export class KeyTones extends ManagerPart<CCommunicationManager> {
   /** Sent one after the other: requests may overtake each other on their way, and the keys may be a PIN. */
   readonly #toExchange = new Backlog<{ callRef: string; deviceId: string; digit: string }>(
     this.manager,
-    ({ callRef, deviceId, digit }, done) => this.manager.library.zukProtocol.sendDTMF(callRef, deviceId, digit, done),
+    ({ callRef, deviceId, digit }, done) => {
+      if (this.#canAsk()) this.manager.library.zukProtocol.sendDTMF(callRef, deviceId, digit, done);
+    },
   );
 
   override forgetUser(): void {
@@ -29,8 +31,18 @@ export class KeyTones extends ManagerPart<CCommunicationManager> {
     if (session) softphoneOf(manager)?.SendDTMF(session, digit);
     else if (callId && manager.audioOperationAllowed(callId, 'wuz_sendDtmf')) {
       const { wuz_call_ref: callRef, device_id: deviceId } = manager.myAudio(callId) ?? {};
-      if (callRef && deviceId) this.#toExchange.add({ callRef, deviceId, digit });
+      if (callRef && deviceId && this.#canAsk()) this.#toExchange.add({ callRef, deviceId, digit });
     } else logger.warn(this.logCategory, `ask to send DTMF while there is no capability ${callId}`);
+  }
+
+  /** What can't be sent now would be sent with the next session, when nobody expects it any more. */
+  #canAsk(): boolean {
+    const isConnected = this.manager.root.connectManager.zukConnectionState === 'loggedin';
+    if (!isConnected) {
+      logger.warn(this.logCategory, 'Keys are lost while there is no session with the web services');
+      this.#toExchange.clear();
+    }
+    return isConnected;
   }
 
   #sessionFor(callId: string | undefined, sipSessionId: string | undefined): string | undefined {
