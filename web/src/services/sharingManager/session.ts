@@ -33,9 +33,10 @@ export class CSharingSession {
     return Object.assign(session, { callId, legId, publisher, alias, host, collab_ip_address });
   }
 
-  /** Where the host's native part sends the pictures, or gets them. */
+  /** Where the host's native part sends the pictures, or gets them. Whoever shares has chosen the session's id. */
   getMediaUrl(): string {
     const { host, sharingSessionId, legId, collab_ip_address: address } = this;
-    return `https://${host}/share/${sharingSessionId}/${legId}${address && `/${address}`}`;
+    const id = sharingSessionId.replace(/[/\\?#%\s]/g, encodeURIComponent);
+    return `https://${host}/share/${id}/${legId}${address && `/${address}`}`;
   }
 }

@@ -117,6 +117,14 @@ test('somebody shares an application, and the others view it', async () => {
   expect([al.manager.sessionsMap.size, al.manager.currentPublishingSessionId]).toEqual([0, undefined]);
 });
 
+test('no session id leads elsewhere than to its pictures', async () => {
+  const { al } = await startMeeting();
+  al.manager.openSession({ callId: 'c1' }, '/a\\b?c#d%2F e@f:1');
+  await seconds(1);
+  const mediaUrl = media('%2Fa%5Cb%3Fc%23d%252F%20e@f:1');
+  expect(al.told()).toEqual([['sessionOpened', expect.objectContaining({ mediaUrl })]]);
+});
+
 test('what can neither be shared nor viewed', async () => {
   const { al, bo, asked } = await startMeeting();
   const { openSession, publish, startViewing } = al.manager;
