@@ -135,6 +135,8 @@ export class Changing extends ManagerPart<CRoutingManager> {
     );
     if (chosen.callFromMobile !== undefined) localParticipant.updateDevices({ callFromMobile: chosen.callFromMobile });
     if (!isNew) {
+      // He may have thought better of another phone, and the state may not come.
+      manager.stopIdleMiniUA(requestId);
       manager.updateRoutingForUI(requestId);
       return;
     }

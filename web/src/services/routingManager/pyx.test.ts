@@ -206,7 +206,9 @@ test('a change that waits for the mini user agent ends with its reason', async (
   goHome('r4')();
   const stay = () => routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r5');
   expect((await told(stay))[0]).toBe('ErrorOccurred r4 ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED');
-  expect(commands()).toEqual([start('r4'), 'stop QOR_MDW_RoutingManager_NomadicDesksharing_stop_r5']);
+  const stop = 'stop QOR_MDW_RoutingManager_NomadicDesksharing_stop_r5';
+  // At once, and once more with the state.
+  expect(commands()).toEqual([start('r4'), stop, stop]);
 
   // The server takes the change back.
   goHome('r6')();
