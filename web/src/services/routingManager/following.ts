@@ -2,6 +2,9 @@ import { equals } from '../../infrastructure/data';
 import { freshTime } from '../../infrastructure/ids';
 import type { JebEvents } from '../../infrastructure/jebEvents';
 import { guard } from '../../infrastructure/operation';
+import type { Answered } from '../../infrastructure/outcome';
+import type { RoutingState } from '../../infrastructure/records/routing';
+import { Undertaking } from '../../infrastructure/undertaking';
 import { ManagerPart } from '../managerParts';
 import type { LocalDevice, LocalParticipantJson } from '../participantManager';
 import type { CRoutingManager } from '.';
@@ -19,6 +22,8 @@ const madeId = (event: string) => `eventHandler_jebEvents_${event}_${freshTime()
 export class Following extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   #isComputerModeRead = false;
+  /** The states that the server has told unasked. */
+  readonly #pushes = new Undertaking();
   /** The user's numbers that his routing depends on, as they last were. */
   #numbers: readonly (string | undefined)[] = [];
 
@@ -40,9 +45,10 @@ export class Following extends ManagerPart<CRoutingManager> {
       this.#followUser(localParticipant),
     );
     const { jebEvents } = manager.library;
-    manager.hear(jebEvents, 'onRoutingStateChanged', (requestId, state) =>
-      manager.announceRoutingState(state, requestId || madeId('onRoutingStateChanged')),
-    );
+    manager.hear(jebEvents, 'onRoutingStateChanged', (requestId, state) => {
+      this.#pushes.begin();
+      manager.announceRoutingState(state, requestId || madeId('onRoutingStateChanged'));
+    });
     manager.hear(jebEvents, 'onRoutingProfilesChanged', (profiles) =>
       manager.announceRoutingProfiles(profiles, madeId('onRoutingProfilesChanged')),
     );
@@ -66,6 +72,12 @@ export class Following extends ManagerPart<CRoutingManager> {
     },
     { names: ['requestId', 'resultCode', 'cause', 'destinationType', 'comment'], called: true, report: 'event' },
   );
+
+  /** Asks the server for the state, and once more where a change has overtaken its answer. */
+  askRoutingState(take: Answered<RoutingState>): void {
+    const askAgain = () => this.askRoutingState(take);
+    this.manager.library.zukProtocol.getRoutingState(this.#pushes.whileCurrent(take, askAgain));
+  }
 
   /** Reads the user's routing again, for a change that the server doesn't tell of. The next connection does so anyway. */
   updateRoutingForUI(requestId: string | undefined): void {

@@ -194,7 +194,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
         decide(!isNew);
       });
     });
-    manager.library.zukProtocol.getRoutingState(this.#activations.whileCurrent(take));
+    manager.askRoutingState(this.#activations.whileCurrent(take));
   }
 
   #reportReading(error: ServiceError): void {

@@ -74,7 +74,7 @@ export function routingOperations(manager: CRoutingManager) {
         const isFirst = requestId?.startsWith(ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION);
         if (isFirst) manager.gotoBackToBusinessProfile(state);
       });
-      service().getRoutingState(take);
+      manager.askRoutingState(take);
     }),
     getCapabilities: row(['requestId'], (requestId?: string) => {
       const take = manager.answered(asking('GetCapabilities'), (capabilities: RoutingCapabilities) =>
