@@ -16,7 +16,8 @@ export interface ConferencingError {
 export type ConferencingAnswer<T> =
   | { readonly outcome: 'unanswered' }
   | { readonly outcome: 'failed'; readonly errors: readonly ConferencingError[]; readonly data: T | undefined }
-  | { readonly outcome: 'empty' }
+  /** `isWhole` is false where a page or half an answer has come in its place. */
+  | { readonly outcome: 'empty'; readonly isWhole: boolean }
   | { readonly outcome: 'data'; readonly data: T };
 
 /**
@@ -42,7 +43,8 @@ export function askConferencing<T>(
       vanities.length ? vanities.map((vanity) => ({ ...error, vanity })) : [error],
     );
     if (errors.length) take({ outcome: 'failed', errors, data });
-    else take(data === undefined ? { outcome: 'empty' } : { outcome: 'data', data });
+    else if (data !== undefined) take({ outcome: 'data', data });
+    else take({ outcome: 'empty', isWhole: document.documentElement.localName === 'ulvar_bix' });
   };
   server.sendBIX(undefined, onAnswer, action, parameters);
 }

@@ -99,9 +99,9 @@ test('a conferencing request ends in one of four ways', () => {
       ],
       data: undefined,
     },
-    { outcome: 'empty' },
+    { outcome: 'empty', isWhole: true },
     { outcome: 'data', data: ['A'] },
-    { outcome: 'empty' },
+    { outcome: 'empty', isWhole: false },
   ]);
   expect(session.commands.at(-2)?.request.body).toBe('settings=user%3Bphone');
 });

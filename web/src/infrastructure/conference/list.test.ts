@@ -148,6 +148,42 @@ test('a conference that goes while it is asked for stays away, and nobody follow
   expect(followed).toEqual([]);
 });
 
+test('what a list has named and a later one no longer does has been deleted meanwhile', () => {
+  const all = { all_vanities: 1, num_occurrences: 10 };
+  const current = { current_vanities: 1, num_occurrences: 10 };
+  /** What is heard, and what is left, after a new session's first load. */
+  const reload = (reply: string, params: Record<string, number> = all) => {
+    session.push('Initialize', '11.1.2b003', 'al@example.com');
+    wait(1);
+    session.answer('bix', reply);
+    list.get(() => {}, params);
+    wait(1);
+    return [told().filter((event) => event.endsWith('deleted')), Object.keys(list.conference).join()];
+  };
+  const over = element('c4', { length: -30 });
+  expect(reload(answer(element('c1'), element('c2'), element('c3'), over))).toEqual([[], '1,2,3,4']);
+  // An invitation that came by itself: no list need name it.
+  session.answer('bix', answer());
+  session.push('UpdateConference', 'scheduled', element('c5', { attributes: 'source="invitation"' }));
+  wait(50);
+  for (const nothing of [REFUSAL, '', '<html><body>Log in</body></html>', '<ulvar_bix><conference id="c1"']) {
+    expect(reload(nothing)).toEqual([[], '1,2,3,4,5']);
+  }
+  expect(reload(answer(element('c1')), { expired_vanities: 1 })).toEqual([[], '1,2,3,4,5']);
+  // Another conference has got the code of one that has gone.
+  expect(reload(answer(element('c1'), element('c6', { vanity: '2' })), current)).toEqual([
+    ['c2,c3 deleted'],
+    '1,2,4,5',
+  ]);
+  expect(reload(answer())).toEqual([['c1,c6 deleted'], '4,5']);
+  // Whoever signs in next has lists of his own.
+  reload(answer(element('c1')));
+  server.user.change();
+  session.push('UpdateConference', 'scheduled', element('c1'));
+  wait(1);
+  expect(reload(answer())).toEqual([[], '1']);
+});
+
 test('a conference moves to another access code, and takes the documents with it', () => {
   session.answer('bix', answer(element('c1')));
   list.get(() => {});

@@ -53,6 +53,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   readonly #documents = keyedRecord<CDocumentList>();
   readonly #profiles = new Profiles();
   readonly #fetched = new FetchedConferences();
+  /** The ids that a list has named: the next one names them too, unless they have been deleted or are over. */
+  readonly #listed = new Set<string>();
   #isLoading = false;
   #waiting: (() => void)[] = [];
   /** By access code whose own answer is under way: what the server has pushed meanwhile. */
@@ -227,6 +229,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     for (const documents of Object.values(this.#documents)) documents.unsubscribeAll();
     for (const record of [this.conference, this.conferenceById, this.#documents]) clear(record);
     this.#forgetSession();
+    this.#listed.clear();
     this.#isLoading = false;
     this.#waiting = [];
     this.#refetches = false;
@@ -254,6 +257,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       this.#ask('bix', request, (answer) => {
         this.#isLoading = false;
         try {
+          if (request['all_vanities'] || request['current_vanities']) this.#takeAwayUnlisted(answer);
           this.#takeList(answer, since, callback);
           if (answer.outcome === 'unanswered') return;
           if (isList) this.#activity.check();
@@ -272,6 +276,16 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       ...(this.#types.has('conference') && { current_vanities: 1, num_occurrences: DETAILS.num_occurrences }),
       ...(this.#types.has('recording') && { all_recordings: 1 }),
     };
+  }
+
+  /** What has been deleted while nobody could hear of it is missing in the list. */
+  #takeAwayUnlisted(answer: Answer): void {
+    if (answer.outcome !== 'data' && !(answer.outcome === 'empty' && answer.isWhole)) return;
+    const elements = answer.outcome === 'data' ? answer.data : [];
+    const named = new Set(elements.map((element) => element.getAttribute('id') ?? ''));
+    const isGone = ({ id = '', time }: CConference) => this.#listed.has(id) && !named.has(id) && !time.isExpired();
+    this.#takeAway(Object.values(this.conference).filter(isGone));
+    for (const id of named) this.#listed.add(id);
   }
 
   #takeList(answer: Answer, since: number, callback: OnList): void {
@@ -403,6 +417,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     if (conferences.length) this.dispatch('onConfDeleted', [conferences]);
     for (const conference of conferences) {
       this.#drop(conference);
+      this.#listed.delete(conference.id ?? '');
       this.#leaveDocuments(conference);
     }
   }
