@@ -1,4 +1,4 @@
-import { each, type JsonReader } from '../jsonReader';
+import { each, type JsonReader, member } from '../jsonReader';
 import { operations } from '../operation';
 import { type Answered, type Failed, failureOnly, resultFirst } from '../outcome';
 import { nothing } from '../reader';
@@ -34,8 +34,9 @@ export class ZUKRestGroups extends RestClient {
     });
   }
 
+  /** Gives nothing where the answer holds no list: that doesn't say that there are no groups. */
   getMyGroups(callback?: Answered<Group[]>): void {
-    this.call('GET', '', each('groups', readGroup), resultFirst(callback), {
+    this.call('GET', '', readGroups, resultFirst(callback), {
       body: { loginName: this.#user },
       log: shown('onGetMyGroups', `getMyGroups by Rest of user ${this.#user}`),
     });
@@ -73,6 +74,9 @@ const readGroup: JsonReader<Group | undefined> = (data) => {
   if (data && !group) XAB.log('!!! CATCH Error : ZUKRestGroups::unserializeSupGroup() : The group has no properties');
   return group;
 };
+
+const readGroups: JsonReader<Group[] | undefined> = (data) =>
+  Array.isArray(member('groups')(data)) ? each('groups', readGroup)(data) : undefined;
 
 function changeToSend({ participant, role }: RoleChange) {
   return {

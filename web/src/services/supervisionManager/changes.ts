@@ -38,12 +38,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     );
     hear(
       'onGroupRemoved',
-      ofGroup(({ identifier }) => {
-        manager.announce('onSupervisionMgr_groupMemberRemoved', [{ identifier }]);
-        const known = manager.myGroups[identifier];
-        if (known) manager.endSupervision(known);
-        delete manager.myGroups[identifier];
-      }),
+      ofGroup(({ identifier }) => manager.removeGroup(identifier)),
     );
     hear('onSupervisedUpdated', (users) => {
       const supervisionUsers = users.map((record) => {
@@ -119,7 +114,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
       () => this.#treat(change, known, true),
       () => this.#treat({ identifier }, known, true),
     );
-    manager.fetchGroup(identifier, undefined, (record) => {
+    const take = (record?: Group) => {
       if (!record) return;
       manager.keepGroup(record);
       const group = new CSupervisionGroup(manager);
@@ -130,7 +125,9 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
       const isFollowed = known.supervised && userRights;
       manager.setMembers(known, group.members, isFollowed ? group.visibleMembers(known.groupMode, userRights) : []);
       treat();
-    });
+    };
+    // Without a request id, though the host hasn't asked.
+    manager.fetchGroup(identifier, undefined, take, true);
   }
 }
 

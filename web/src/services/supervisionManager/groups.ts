@@ -21,19 +21,20 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
 
   /** Brings the groups up to date after a connection. */
   loadGroups(isReconnect: boolean): void {
-    this.manager.news.begin();
+    const { myGroups, news } = this.manager;
+    news.begin();
     const requestId = madeId();
-    const known = Object.keys(this.manager.myGroups);
-    if (!isReconnect || !this.#areKnown || !known.length) {
+    if (!isReconnect || !this.#areKnown || !Object.keys(myGroups).length) {
       this.getMyGroups(requestId);
       return;
     }
-    for (const groupId of known) {
-      this.fetchGroup(groupId, requestId, (record) => {
-        const group = record && this.takeGroup(record);
-        if (group?.members.length) this.#respond(group, requestId);
-      });
-    }
+    this.fetchGroups(requestId, (records) => {
+      if (!records) return;
+      const left = new Set(records.map((record) => this.keepGroup(record)));
+      const groups = this.#takeAll(records);
+      for (const known of Object.values(myGroups)) if (!left.has(known)) this.removeGroup(known.identifier);
+      for (const group of groups) if (group.members.length) this.#respond(group, requestId);
+    });
   }
 
   @operation({ names: ['jsonObj', 'requestId'], called: true })
@@ -47,27 +48,12 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
   @operation({ names: ['requestId'], called: true })
   getMyGroups(requestId?: string): void {
     this.manager.logCall();
-    const { news, library } = this.manager;
-    const request = { service: SERVICE, isRepeated: isOwnRequest(requestId) };
-    const takeAll = (records: readonly Group[]) => {
-      // The groups tell their members' names. What the directory adds may come later.
-      const groups = unhurried(() => records.flatMap((record) => this.takeGroup(record) ?? []));
+    this.fetchGroups(requestId, (records = []) => {
+      const groups = this.#takeAll(records);
       this.#areKnown = true;
       const found = groups.length ? groups : undefined;
       this.manager.announce('onSupervisionMgr_getMyGroupsResponse', [{ groups: found, requestId }]);
-    };
-    const end = news.whileCurrent(takeAll, () => this.getMyGroups(requestId));
-    const answered = (groups: Group[] = []) => {
-      const records = groups.filter(isForSupervision);
-      const complete: Group[] = [];
-      if (!records.length) end(complete);
-      for (const record of records) {
-        this.askMode(record.identifier, (mode) => {
-          if (complete.push({ ...mode, ...record }) === records.length) end(complete);
-        });
-      }
-    };
-    library.zukProtocol.getMyGroups(this.manager.answeredValueFirst(request, answered));
+    });
   }
 
   /** Begins to supervise a group in which the user has logged in. */
@@ -91,9 +77,36 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
 
   // For the other parts
 
+  /** Asks for all groups of the user and their modes. The step gets nothing where the answer holds no list. */
+  @operation({ names: ['requestId'], called: true, name: 'getMyGroups' })
+  fetchGroups(requestId: string | undefined, step: (groups?: Group[]) => void): void {
+    const { news, library } = this.manager;
+    const request = { service: SERVICE, isRepeated: isOwnRequest(requestId) };
+    const end = news.whileCurrent(step, () => this.fetchGroups(requestId, step));
+    const answered = (groups?: Group[]) => {
+      const records = groups?.filter(isForSupervision);
+      if (!records?.length) {
+        end(records);
+        return;
+      }
+      const complete: Group[] = [];
+      for (const record of records) {
+        this.askMode(record.identifier, (mode) => {
+          if (complete.push({ ...mode, ...record }) === records.length) end(complete);
+        });
+      }
+    };
+    library.zukProtocol.getMyGroups(this.manager.answeredValueFirst(request, answered));
+  }
+
   /** Asks for a group and its mode. The step gets nothing for a group of another kind. */
   @operation({ names: ['groupId', 'requestId'], called: true, name: 'getGroup' })
-  fetchGroup(groupId: string, requestId: string | undefined, step: (group?: Group) => void): void {
+  fetchGroup(
+    groupId: string,
+    requestId: string | undefined,
+    step: (group?: Group) => void,
+    isRepeated = isOwnRequest(requestId),
+  ): void {
     const failed = (error: ServiceError) => {
       const known = this.manager.myGroups[groupId];
       // After a break the group is read again.
@@ -101,11 +114,11 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     };
     this.askMode(groupId, (mode) => {
       const { news, library } = this.manager;
-      const request = { service: SERVICE, isRepeated: isOwnRequest(requestId), failed };
+      const request = { service: SERVICE, isRepeated, failed };
       const take = (record?: Group) => {
         if (record?.identifier) step(isForSupervision(record) ? { ...mode, ...record } : undefined);
       };
-      const answered = news.whileCurrent(take, () => this.fetchGroup(groupId, requestId, step));
+      const answered = news.whileCurrent(take, () => this.fetchGroup(groupId, requestId, step, isRepeated));
       library.zukProtocol.getGroup(groupId, this.manager.answeredValueFirst(request, answered));
     });
   }
@@ -122,6 +135,15 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     myGroups[record.identifier] = known;
     known.groupMode = record.groupMode ?? known.groupMode;
     return known;
+  }
+
+  /** Tells that a group has gone, and follows nobody for it any more. */
+  removeGroup(identifier: string): void {
+    const { manager } = this;
+    manager.announce('onSupervisionMgr_groupMemberRemoved', [{ identifier }]);
+    const known = manager.myGroups[identifier];
+    if (known) manager.endSupervision(known);
+    delete manager.myGroups[identifier];
   }
 
   /**
@@ -151,6 +173,11 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     loaded?.(visible);
     manager.setMembers(known, group.members, isFollowed ? group.visibleMembers(known.groupMode, userRights) : []);
     return visible;
+  }
+
+  /** The groups tell their members' names. What the directory adds may come later. */
+  #takeAll(records: readonly Group[]): GroupJson[] {
+    return unhurried(() => records.flatMap((record) => this.takeGroup(record) ?? []));
   }
 
   #respond(group: GroupJson | undefined, requestId: string | undefined): void {

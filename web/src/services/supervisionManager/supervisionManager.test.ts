@@ -166,6 +166,56 @@ test('groups that could not be loaded come with the next connection, and another
   expect(told()).toEqual(['groupMemberRemoved', 'getMyGroupsResponse']);
 });
 
+test.each(['12', '10'])('groups that come and go during a break do so at the host (server %s)', async (product) => {
+  const company = companyOf({ bo: SUPERVISED }, { product });
+  company.people.hire('dee');
+  const add = (identifier: string, other: string) => {
+    const members = new Map([
+      ['al', SUPERVISOR],
+      [other, SUPERVISED],
+    ]);
+    company.groups.add({ identifier, name: identifier, members });
+  };
+  add('g3', 'bo');
+  add('g4', 'cy');
+  const { manager, told, followed } = await start({ company });
+  company.reachable = false;
+  await seconds(10);
+  company.groups.remove('g3');
+  company.groups.set('g4', 'al');
+  add('g5', 'bo');
+  add('g6', 'dee');
+  told();
+  followed();
+  company.reachable = true;
+  await seconds(60);
+  expect(told()).toEqual([
+    'groupMemberRemoved',
+    'groupMemberRemoved',
+    'getGroupResponse group (al:SUPERVISOR bo:SUPERVISED)',
+    'getGroupResponse group (al:SUPERVISOR bo:SUPERVISED)',
+    'getGroupResponse group (al:SUPERVISOR dee:SUPERVISED)',
+  ]);
+  expect(Object.keys(manager.myGroups)).toEqual(['g1', 'g5', 'g6']);
+  expect(followed()).toEqual(expect.arrayContaining(['cy 0', 'dee 900']));
+});
+
+test('an answer that holds no list of groups takes none away', async () => {
+  const { company, manager, told } = await start();
+  for (const answer of [null, {}, new Refusal('ERROR_BUSY')]) {
+    company.web.rest('GET', '/1.0/supervision', answer);
+    told();
+    company.session.pipe?.cut();
+    await seconds(60);
+    expect(told()).toEqual(answer instanceof Refusal ? ['ErrorOccurred ERROR_BUSY'] : []);
+    expect(Object.keys(manager.myGroups)).toEqual(['g1']);
+  }
+  company.web.rest('GET', '/1.0/supervision', { groups: [] });
+  company.session.pipe?.cut();
+  await seconds(60);
+  expect([told(), manager.myGroups]).toEqual([['groupMemberRemoved'], {}]);
+});
+
 test('the host hears of what it asked for, and what is wrong with that', async () => {
   const { manager, hear } = await start();
   const answers = await hear(() => {
