@@ -10,9 +10,9 @@ export function madeId(purpose = ''): string {
   return `${MADE}${purpose && `${purpose}_`}${freshTime()}`;
 }
 
-/** Nobody waits for the answer: all groups are read again at the next connection. */
-export function isOwnRequest(requestId: string | undefined): boolean {
-  return !requestId || requestId.startsWith(MADE);
+/** The host doesn't wait for the answer: all groups are read again at the next connection. */
+export function isOwnRequest(requestId = ''): boolean {
+  return requestId.startsWith(MADE);
 }
 
 /** The older service knows no other kind, and names none. */

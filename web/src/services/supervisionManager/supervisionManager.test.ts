@@ -216,6 +216,16 @@ test('an answer that holds no list of groups takes none away', async () => {
   expect([told(), manager.myGroups]).toEqual([['groupMemberRemoved'], {}]);
 });
 
+test('the host hears when a break keeps from it what it asked for, also without a request id', async () => {
+  const { company, manager, hear } = await start();
+  const refused = await hear(() => {
+    company.reachable = false;
+    manager.getGroup({ groupId: 'g1' });
+    manager.getMyGroups();
+  });
+  expect(refused).toEqual(['ErrorOccurred UNSENT', 'ErrorOccurred UNSENT']);
+});
+
 test('the host hears of what it asked for, and what is wrong with that', async () => {
   const { manager, hear } = await start();
   const answers = await hear(() => {
