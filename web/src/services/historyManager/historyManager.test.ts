@@ -55,6 +55,17 @@ test('whoever comes back finds the calls that he has missed, and hears of each l
   ]);
 });
 
+test('a pipe that no longer speaks is found out, though the history is shown meanwhile', async () => {
+  const al = await start();
+  const { session } = al.company;
+  session.answer('prepare_for_relogin', (_command, reply) => reply.send(200));
+  al.root.connectManager.checkNetworkConnection();
+  await seconds(10);
+  await hear(al, (manager) => manager.sendHistory());
+  await seconds(20);
+  expect(session.count('signin')).toBe(2);
+});
+
 test('two thousand missed calls are shown, keep nobody waiting, and are gone with their user', async () => {
   const company = new Company();
   for (let call = 0; call < 2000; call++) company.history.add('al', { others: [String(70_000 + (call % 400))] });

@@ -68,13 +68,9 @@ export class Loading extends ManagerPart<CHistoryManager> {
     else this.#isOwed = true;
   }
 
-  /** It takes its time: nobody may take the event pipe for dead meanwhile. */
   @operation()
   sendAllHistoryItems(): void {
     const { manager } = this;
-    const { server } = manager.library;
-    const hasPipe = manager.root.connectManager.getConnectionMode().qad;
-    if (hasPipe) server.forceStopKeepAlive();
     this.#isOwed = false;
     clearTimeout(this.#patience);
     try {
@@ -84,7 +80,6 @@ export class Loading extends ManagerPart<CHistoryManager> {
       manager.announce('onHistoryMgr_loadComplete', []);
     } finally {
       manager.reportReady(true);
-      if (hasPipe) server.forceRestartKeepAlive();
     }
   }
 
