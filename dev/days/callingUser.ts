@@ -29,6 +29,8 @@ export class CallingUser {
   /** The state of each communication. */
   readonly shown = new Map<string, string>();
   notices: Line[] = [];
+  /** The conferences that he has been told he can't get into. */
+  readonly #closed = new Set<string>();
   /** What has failed in the middleware itself. */
   readonly problems: string[] = [];
   readonly deeds: readonly Deed[];
@@ -104,6 +106,8 @@ export class CallingUser {
     if (!/participant|Participant|Capab|Informations|Count|updateMedia/.test(event)) {
       note(`  ${[event, callId, sipSessionId, callState, requestId, cause ?? labelKey].filter(Boolean).join(' ')}`);
     }
+    if (event === 'dialingFailure') this.#closed.add(info['callid'] ?? '');
+    if (event === 'callMediaOpened') this.#closed.delete(callId ?? '');
     if (event === 'newCommunication') this.shown.set(callId ?? '', 'Idle');
     if (callId && callState) this.shown.set(callId, callState);
     if (event === 'closeCommunication') this.shown.delete(callId ?? '');
@@ -129,9 +133,9 @@ export class CallingUser {
       if (!leg) return [];
       // Whoever is sent on by others goes on talking to the host while it rings there.
       const known = leg.isSentOn ? this.shown.get(conversation.id) : undefined;
-      // A conference calls him because he wants it to.
+      // A conference calls him because he wants it to, as far as he knows.
       const isRinging = leg.state === 'RINGING_INCOMING';
-      const isWanted = isRinging && leg.creator === leg.userid;
+      const isWanted = isRinging && leg.creator === leg.userid && !this.#closed.has(conversation.id);
       // What rings on his other devices only needs no notice, unless he answers there from here. A PYX user has sent it there.
       const isAnsweredHere = manager.isRCCActivated && !manager.me.isPyx;
       const isHidden = isRinging && !isWanted && leg.deviceId !== phone?.id && !isAnsweredHere;

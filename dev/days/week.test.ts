@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { find } from '../../web/src/infrastructure/xmlReader';
 import { Company } from '../server/company';
 import { collectGarbage, countHeld } from '../testing/memory';
 import { logIn, seconds, startSignedIn } from '../testing/middleware';
@@ -35,7 +36,7 @@ async function live(seed: number): Promise<Day> {
   }
   vi.spyOn(Math, 'random').mockImplementation(random);
 
-  const missed = followDeletions(company, colleagues);
+  const isMissed = followDeletions(company, colleagues);
   const wrongMessages = followMessages(company, colleagues);
   // Whatever a new sign-in brings has been counted then.
   for (const { login, phone } of colleagues) {
@@ -103,14 +104,17 @@ async function live(seed: number): Promise<Day> {
   problems.push(...wrongMessages());
   for (const colleague of colleagues) {
     const differences = await compareWithNew(colleague, company);
-    problems.push(...differences.filter((text) => !missed.has(text.split(':')[0] ?? '')));
+    problems.push(...differences.filter((text) => !isMissed(text.split(':')[0] ?? '')));
   }
   return { problems, story: story() };
 }
 
-/** The history, people, meetings with their documents, and the past sessions; and what is made at its first use. */
+/**
+ * The history, voice messages, people, meetings with their documents, and the past sessions; and what is made at its first
+ * use.
+ */
 const KEPT =
-  /^(C(HistoryItem|CommunicationsLog|Conference|Document|QORServer\.#|NetDebug|User|Participant|NativeUser|Presence))|^C(QOR|SipXABParser)\./;
+  /^(C(HistoryItem|MessagingManager\.voiceMessages|CommunicationsLog|Conference|Document|QORServer\.#|NetDebug|User|Participant|NativeUser|Presence))|^C(QOR|SipXABParser)\./;
 
 const OF_DOCUMENTS = /Document|UpdatePresentation|UpdateAnnotation/;
 
@@ -135,23 +139,35 @@ async function countAll(colleagues: readonly Colleague[]): Promise<Map<string, n
 }
 
 /**
- * What the company deletes while somebody is away, as "al sees meeting conf1". His phone goes on showing it, since all that it
- * hears when it comes back is what there is.
+ * Tells what a phone may go on showing, as "al sees history 7": the company has deleted it while its user was away. A meeting
+ * goes with the next list, unless it is over or no list has named it.
  */
-function followDeletions({ conferences, history, people }: Company, colleagues: readonly Colleague[]): Set<string> {
-  const missed = new Set<string>();
-  const note = (login: string | undefined, ...names: string[]) => {
+function followDeletions(
+  { conferences, history, people }: Company,
+  colleagues: readonly Colleague[],
+): (name: string) => boolean {
+  /** Each with its end, in seconds since 1970 UTC. */
+  const missed = new Map<string, number>();
+  const listed = new Set<string>();
+  for (const { login, phone } of colleagues) {
+    phone.root.server?.subscribe(undefined, 'onSendComplete', (_api, _action, request, document) => {
+      if (!request['all_vanities'] && !request['current_vanities']) return;
+      for (const meeting of find('conference', document))
+        listed.add(`${login} sees meeting ${meeting.getAttribute('id')}`);
+    });
+  }
+  const note = (login: string | undefined, names: readonly string[], end = 0) => {
     colleagues
       .find((one) => one.login === login)
       ?.weather.tellHearing((hasHeard) => {
-        if (!hasHeard) for (const name of names) missed.add(`${login} sees ${name}`);
+        if (!hasHeard) for (const name of names) missed.set(`${login} sees ${name}`, end);
       });
   };
   const deleteMeetings = conferences.delete.bind(conferences);
   conferences.delete = (vanities) => {
     for (const conference of conferences.all.filter(({ vanity }) => vanities.includes(vanity))) {
       for (const member of conferences.membersOf(conference)) {
-        note(people.find(member)?.loginName, `meeting ${conference.id}`);
+        note(people.find(member)?.loginName, [`meeting ${conference.id}`], conference.end);
       }
     }
     deleteMeetings(vanities);
@@ -159,10 +175,16 @@ function followDeletions({ conferences, history, people }: Company, colleagues: 
   const deleteCalls = history.delete.bind(history);
   history.delete = (login, ids) => {
     const deleted = ids ?? history.of(login).map(({ id }) => id);
-    note(login, ...deleted.flatMap((id) => [`history ${id}`, `history im_${id}`]));
+    note(
+      login,
+      deleted.flatMap((id) => [`history ${id}`, `history im_${id}`]),
+    );
     deleteCalls(login, ids);
   };
-  return missed;
+  return (name) => {
+    const end = missed.get(name);
+    return end !== undefined && (end * 1000 < Date.now() || !listed.has(name));
+  };
 }
 
 /** Gives the texts that the server has sent to somebody's phone, and that his host hasn't heard once. */
