@@ -36,6 +36,11 @@ export interface SoapOptions {
   readonly lasting?: boolean;
   /** It isn't sent again when its answer is missing: it may have arrived, and done twice it would do harm. */
   readonly once?: boolean;
+  /**
+   * What it changes, in a word. When its answer is missing it isn't sent again over a newer change of the same, which it
+   * would undo: the callback gets the status `OVERTAKEN`.
+   */
+  readonly changes?: string;
 }
 
 const ENVELOPE = 'http://schemas.xmlsoap.org/soap/envelope/';
@@ -94,6 +99,7 @@ class SoapTransport {
   readonly FAILURE = 'error';
   readonly UNSENT = 'UNSENT';
   readonly CANCELED = 'CANCELED';
+  readonly OVERTAKEN = 'overtaken';
   /** Set by the core library; the statistics are kept while it is there. */
   m_debug: CDebug | undefined;
   m_debugData: Statistics | undefined;
@@ -111,13 +117,16 @@ class SoapTransport {
 
   readonly #queue = new CWebRequestQueue({ prefix: 'SOAPProxy', retryAfter: 5, cancelledStatus: this.CANCELED });
   #timeout = 120_000;
+  /** How often each thing has been changed. */
+  readonly #changes = new Map<string, number>();
 
   sendRequest(url: string, request: SOAPRequest | undefined, callback?: SoapCallback, options: SoapOptions = {}): void {
     if (!request) {
       XAB.log(`SOAPProxy::sendRequest() : Error => No request for URL ${url}`);
       return;
     }
-    const { raw, synchronous, keepAlive, lasting, once } = options;
+    const { raw, synchronous, keepAlive, lasting, once, changes } = options;
+    const isOvertaken = this.#follow(changes);
     const credentials = options.credentialInfo ?? this.coreget_PUBLIC_ADDRESS_INFOS();
     const body = request.serialize();
     this.#statistics()?.sent(body.length);
@@ -136,10 +145,13 @@ class SoapTransport {
         synchronous,
       },
       lasting,
-      once,
+      mayRepeat: () => !once && !isOvertaken(),
       read: readXml,
       onSuccess: (document, answer) => this.#handleAnswer(document, answer, request, callback, raw),
-      onFailure: (failure) => this.#handleFailure(failure, request, url, callback, keepAlive),
+      onFailure: (failure) => {
+        const told = isOvertaken() ? { ...failure, textStatus: this.OVERTAKEN } : failure;
+        this.#handleFailure(told, request, url, callback, keepAlive);
+      },
     };
     if (!keepAlive) {
       this.#queue.send(web);
@@ -165,6 +177,14 @@ class SoapTransport {
   clearAll(): void {
     XAB.log('SOAPProxy::clearAll');
     this.#queue.clearAll();
+  }
+
+  /** Counts a change. What it gives tells whether a newer one of the same has gone out. */
+  #follow(changes: string | undefined): () => boolean {
+    if (!changes) return () => false;
+    const count = (this.#changes.get(changes) ?? 0) + 1;
+    this.#changes.set(changes, count);
+    return () => this.#changes.get(changes) !== count;
   }
 
   #handleAnswer(

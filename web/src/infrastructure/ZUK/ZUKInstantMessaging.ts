@@ -39,7 +39,12 @@ export class ZUKInstantMessaging extends SoapClient {
   #buddies: Buddy[] = [];
 
   constructor() {
-    super({ name: 'ZukInstantMessaging', namespace: '/ruv/ns/2010/06/23/zuk/imServiceSchema', loginName: true });
+    super({
+      name: 'ZukInstantMessaging',
+      namespace: '/ruv/ns/2010/06/23/zuk/imServiceSchema',
+      loginName: true,
+      once: ['sendIm'],
+    });
   }
 
   addEvents(hub: Hub): void {
@@ -108,7 +113,7 @@ export class ZUKInstantMessaging extends SoapClient {
   /** The callback has its place among the arguments, but nobody calls it. */
   sendIm(imSessionId: string, recipients: readonly string[], message: string, _cb?: () => void): void {
     const to = recipients.map((recipient) => el('recipients', recipient));
-    this.send('sendIm', [el('imSessionId', imSessionId), el('message', message), ...to], undefined, { once: true });
+    this.send('sendIm', [el('imSessionId', imSessionId), el('message', message), ...to]);
   }
 
   exitImSession(imSessionId: string): void {

@@ -135,7 +135,14 @@ export class ZUKMessaging extends SoapClient {
   readonly #pages = new PageCache<VoiceMessage>();
 
   constructor() {
-    super({ name: 'ZukMessaging', namespace: '/ruv/ns/2009/10/01/zuk/messagingServiceSchema', loginName: true });
+    super({
+      name: 'ZukMessaging',
+      namespace: '/ruv/ns/2009/10/01/zuk/messagingServiceSchema',
+      loginName: true,
+      // These would call the user's phone again, or change messages that have come meanwhile.
+      once: ['play', 'record', 'updateMessages', 'deleteAllMessages'],
+      changes: { play: 'playback', record: 'playback', pause: 'playback', stop: 'playback', hangup: 'playback' },
+    });
   }
 
   addEvents(hub: Hub): void {

@@ -35,6 +35,14 @@ export class ZUKRoutingManagement extends SoapClient {
       namespace: '/ruv/ns/2011/10/03/zuk/routingManagementServiceSchema',
       loginName: true,
       errorTexts: ['cause', 'destinationType'],
+      // It would make a second profile.
+      once: ['createProfile'],
+      changes: {
+        setRoutes: 'routes',
+        applyProfileRoutes: 'routes',
+        setOverflowRoutes: 'overflow routes',
+        cancelOverflowRoutes: 'overflow routes',
+      },
     });
   }
 
@@ -138,8 +146,7 @@ export class ZUKRoutingManagement extends SoapClient {
 
   #ask<T>(action: string, content: (SOAPObject | undefined)[], read: XmlReader<T>, done: Done<T>, about = ''): void {
     XAB.log(`${action} of user ${this.core?.getUser()}${about}`);
-    // A second request would make a second profile.
-    this.call(action, content, read, done, { once: action === 'createProfile' });
+    this.call(action, content, read, done);
   }
 }
 

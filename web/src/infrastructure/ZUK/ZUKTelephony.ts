@@ -5,7 +5,7 @@ import { readTelephonicState, type TelephonicCall } from '../records/telephonicS
 import { flag, list, outline, record, text, type XmlReader, type XmlScope } from '../xmlReader';
 import { given, type XmlContent } from '../xmlWriter';
 import type { Hub } from './hub';
-import type { SoapCallback, SoapDocument } from './SOAPProxy';
+import { SOAPProxy, type SoapCallback, type SoapDocument } from './SOAPProxy';
 import { type ActionOptions, SoapClient } from './soapClient';
 import { XAB } from './XAB';
 
@@ -42,9 +42,6 @@ const OF_USER = new Set([
   'redirect',
 ]);
 
-/** The actions that would call somebody twice, or undo themselves, when they are repeated. */
-const ONCE = new Set(['makeCall', 'addParticipant', 'alternate', 'sendDtmf']);
-
 const readCallsState = list(
   'call',
   record<CallsState['calls'][number]>({
@@ -71,6 +68,18 @@ export class ZUKTelephony extends SoapClient {
     super({
       name: 'ZukTelephony',
       namespace: (version) => `/ruv/ns/${version === '7.1' ? '2011/12/01' : '2009/10/01'}/zuk/telephonyServiceSchema`,
+      // These would call somebody twice, or undo themselves.
+      once: ['makeCall', 'addParticipant', 'alternate', 'sendDtmf'],
+      changes: {
+        hold: 'held calls',
+        retrieve: 'held calls',
+        alternate: 'held calls',
+        switchDevice: 'device in use',
+        startRecord: 'recording',
+        stopRecord: 'recording',
+        pauseRecord: 'recording',
+        resumeRecord: 'recording',
+      },
     });
   }
 
@@ -263,16 +272,19 @@ export class ZUKTelephony extends SoapClient {
     this.send(action, content, ZUKTelephony.USE_TELEPHONY_STATE ? () => this.#updateLater() : undefined);
   }
 
-  /** Nothing but a failure is told. */
+  /** Nothing but a failure is told, and that only while the user has done nothing newer of the kind. */
   #act(action: string, content: XmlContent, callback?: Finished): void {
     const read = (answer?: SoapDocument) => {
       XAB.log(() => `ZUKTelephony::${action} succeeded : ${answer && outline(answer)}`);
     };
-    this.call(action, content, read, errorFirst(callback));
+    const done = errorFirst(callback);
+    this.call(action, content, read, (outcome, status) => {
+      if (status !== SOAPProxy.OVERTAKEN) done(outcome);
+    });
   }
 
   protected override send(action: string, content: XmlContent, callback?: SoapCallback, options?: ActionOptions): void {
-    super.send(action, content, callback, { loginName: OF_USER.has(action), once: ONCE.has(action), ...options });
+    super.send(action, content, callback, { loginName: OF_USER.has(action), ...options });
   }
 }
 

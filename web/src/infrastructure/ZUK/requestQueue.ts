@@ -20,8 +20,8 @@ export interface WebRequest<T = unknown> {
   readonly http: HttpRequest;
   /** Nothing but its own time-out cancels it. */
   readonly lasting?: boolean;
-  /** Whatever becomes of it, it isn't sent again. */
-  readonly once?: boolean;
+  /** Whether it may be sent again, asked whenever that is due. It may unless this says no. */
+  readonly mayRepeat?: () => boolean;
   /** Reads the body of a successful answer. When it throws, the request has failed. */
   read(answer: HttpAnswer): T;
   onSuccess(value: T, answer: HttpAnswer): void;
@@ -196,7 +196,8 @@ export class CWebRequestQueue {
     const { id, request, isRetry, isUnhurried } = queued;
     const { retryAfter } = this.#policy;
     this.#log(`request [id : ${id}] failed : ${request.http.url}`);
-    if (!retryAfter || isRetry || request.once) {
+    const isOver = () => isRetry || request.mayRepeat?.() === false;
+    if (!retryAfter || isOver()) {
       request.onFailure(failure);
       return;
     }
@@ -204,7 +205,11 @@ export class CWebRequestQueue {
     if (!request.lasting) this.#retries.set(queued, timer);
     timer._setTimeout(() => {
       this.#retries.delete(queued);
-      this.#enqueue({ ...request, http: { ...request.http, url: `${request.http.url}?_retry=1` } }, isUnhurried, true);
+      if (isOver()) unhurried(() => request.onFailure(failure), isUnhurried);
+      else {
+        const http = { ...request.http, url: `${request.http.url}?_retry=1` };
+        this.#enqueue({ ...request, http }, isUnhurried, true);
+      }
     }, retryAfter);
   }
 

@@ -30,6 +30,10 @@ interface SoapService {
   readonly ending?: string;
   /** What errors tell beside code and comment. */
   readonly errorTexts?: readonly ('cause' | 'destinationType')[];
+  /** The actions that aren't repeated when their answer is missing. */
+  readonly once?: readonly string[];
+  /** What actions change that the user may soon change again: they aren't repeated over a newer change of the same. */
+  readonly changes?: Readonly<Partial<Record<string, string>>>;
 }
 
 export interface ActionOptions extends SoapOptions {
@@ -95,9 +99,10 @@ export abstract class SoapClient {
 
   /** The same with the transport's own callback. */
   protected send(action: string, content: XmlContent, callback?: SoapCallback, options?: ActionOptions): void {
-    const { answersAnybody } = this.#service;
+    const { answersAnybody, once, changes } = this.#service;
     const answered = callback && !answersAnybody ? this.core?.user.whileCurrent(callback) : callback;
-    SOAPProxy.sendRequest(this.url, this.request(action, content, options), answered, options);
+    const repeating = { once: once?.includes(action), changes: changes?.[action] };
+    SOAPProxy.sendRequest(this.url, this.request(action, content, options), answered, { ...repeating, ...options });
   }
 
   /** The request alone; none before the first set-up. */

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import type { CCommunicationManager } from '../web/src/services/communicationManager';
+import type { CMessagingManager } from '../web/src/services/messagingManager';
+import type { CRoutingManager } from '../web/src/services/routingManager';
+import { Company } from './server/company';
+import { startCalling } from './testing/calling';
+import { seconds } from './testing/middleware';
+import { place } from './testing/routing';
+
+interface User {
+  readonly calls: CCommunicationManager;
+  readonly routing: CRoutingManager;
+  readonly voicemail: CMessagingManager;
+  readonly callId: string;
+}
+type Deed = (user: User) => void;
+
+const forward =
+  (type: string, number?: string): Deed =>
+  ({ routing }) =>
+    routing.setRoutes(undefined, { destination: [place(type, number, true)] }, undefined, 'r');
+const onCall =
+  (name: 'holdCall' | 'retrieveCall' | 'alternateCall' | 'startRecord' | 'stopRecord'): Deed =>
+  ({ calls, callId }) =>
+    calls[name]({ callId }, 'r');
+const switchTo =
+  (device: string): Deed =>
+  ({ calls, callId }) =>
+    calls.switchDevice(callId, device, 'r');
+
+/** What he does, and what next, with what the server is asked and the failures that the host hears of. */
+const CHANGES: [name: string, deed: Deed, next: Deed, asked: string, failures?: string[], api?: string][] = [
+  [
+    'a forward',
+    forward('NUMBER', '5001'),
+    forward('VOICEMAIL'),
+    'setRoutes setRoutes',
+    ['onRoutingMgr_SetRoutesError', 'onRoutingMgr_ErrorOccurred'],
+    '8.0',
+  ],
+  ['a recording', onCall('startRecord'), onCall('stopRecord'), 'startRecord stopRecord'],
+  ['a call put on hold', onCall('holdCall'), onCall('retrieveCall'), 'hold retrieve'],
+  ['a held call, alternated next,', onCall('holdCall'), onCall('alternateCall'), 'hold alternate'],
+  ['a move to another device', switchTo('65000'), switchTo('desk1'), 'switchDevice switchDevice'],
+  [
+    'the reading of all voice messages',
+    ({ voicemail }) => voicemail.acknowledgeAllMessages('r'),
+    () => {},
+    'updateMessages',
+    ['onMessagingMgr_ErrorOccurred'],
+  ],
+  [
+    'a voice message played on his phone',
+    ({ voicemail }) => voicemail.playMessage('m0', 'r'),
+    ({ voicemail }) => voicemail.hangupMessage('r'),
+    'play hangup',
+    ['onMessagingMgr_ErrorOccurred'],
+  ],
+  [
+    'a call that records a voice message',
+    ({ voicemail }) => voicemail.recordMessage({ phoneNumber: '5000' }, 'r'),
+    ({ voicemail }) => voicemail.hangupMessage('r'),
+    'record hangup',
+    ['onMessagingMgr_ErrorOccurred'],
+  ],
+  [
+    'the deletion of all callback requests',
+    ({ calls }) => calls.deleteCallBackRequest({ deleteAll: true }, 'r'),
+    () => {},
+    'deleteAllCallBackRequests',
+    ['onComMg_ErrorOccurred'],
+  ],
+];
+
+test.each(CHANGES)('%s whose answer gets lost does not come again over what he does next', async (...change) => {
+  const [, deed, next, asked, failures = [], api] = change;
+  const phone = await startCalling({ company: new Company({ api }) }, 'routingManager', 'messagingManager');
+  const { company, root, events } = phone;
+  const user: User = {
+    calls: phone.manager,
+    routing: root.routingManager as CRoutingManager,
+    voicemail: root.messagingManager as CMessagingManager,
+    callId: await phone.talkTo('bo', 'desk1'),
+  };
+  events();
+  const seen = company.requests.length;
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => handle(request, { ...reply, send: reply.cut });
+  deed(user);
+  await seconds(0.1);
+  company.handle = handle;
+  next(user);
+  await seconds(20);
+  const actions = company.requests.slice(seen).map(({ headers }) => headers['soapaction'] ?? '');
+  expect(actions.filter((action) => /^(?!get|restart|make)/.test(action) && action)).toEqual(asked.split(' '));
+  expect(events().flatMap(([name]) => (name.includes('Error') ? name : []))).toEqual(failures);
+});
