@@ -5,7 +5,7 @@ import type { Topics } from '../web/src/infrastructure/ZUK/hub';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
 import { CompanyServer } from './server';
-import { GATE, PRIVATE, PUBLIC, WebServices } from './server/webServices';
+import { GATE, PRIVATE, PUBLIC, Refusal, WebServices } from './server/webServices';
 import { seconds, startLog } from './testing/platform';
 
 let server: CompanyServer;
@@ -529,6 +529,27 @@ test('a REST service is asked once the session for it is open', async () => {
   expect(answers).toEqual(['FORBIDDEN', 'UNSENT']);
   // The refusal has shown that the session is lost.
   expect(told).toContain('login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER');
+});
+
+test('a REST session that has ended alone is opened again, and no new one for whoever lacks a right', async () => {
+  services.rest('GET', '/1.0/routing/state', {});
+  await signIn();
+  core.getApiFwk().openRestSession(false, () => core.getRESTLocators());
+  await seconds(1);
+  const answers: unknown[] = [];
+  const ask = () => core.getRoutingRest().getRoutingState((_state, error) => answers.push(error?.resultCode));
+  services.withoutRest.add(String(core.getSID()));
+  for (const _each of '12') ask();
+  await seconds(1);
+  ask();
+  await seconds(1);
+  expect(answers.splice(0)).toEqual(['FORBIDDEN', 'FORBIDDEN', undefined]);
+  expect(asked().filter((request) => request.includes('hello'))).toHaveLength(2);
+
+  services.rest('GET', '/1.0/routing/state', new Refusal('FORBIDDEN', 'Not for you', 403));
+  ask();
+  await seconds(1);
+  expect([answers, asked().filter((request) => request.includes('hello'))]).toEqual([['FORBIDDEN'], []]);
 });
 
 test.each<[what: string, lose: () => void, ask: (answered: () => void) => void]>([

@@ -112,6 +112,8 @@ export class WebServices {
   readonly people: People;
   /** The services that the users may not use. */
   readonly forbidden = new Set<string>();
+  /** The sessions whose REST session has ended before them. */
+  readonly withoutRest = new Set<string>();
   /** The live sessions, each with its user and the time of its end. */
   readonly #sessions = new Map<string, { login: string; idle: number; end: number }>();
   readonly #actions = new Map<string, Answers<Question, XmlContent>>();
@@ -290,11 +292,14 @@ export class WebServices {
 
   #sayHello(request: ServerRequest, reply: Reply): void {
     const id = new URLSearchParams(request.query).get('VopUserId') ?? '';
-    if (this.userOf(id))
-      reply.send(200, '<p>Hello</p>', {
-        'Set-Cookie': `rest=${encodeURIComponent(id)}; Path=/; Secure; SameSite=None`,
-      });
-    else reply.send(401);
+    if (!this.userOf(id)) {
+      reply.send(401);
+      return;
+    }
+    this.withoutRest.delete(id);
+    reply.send(200, '<p>Hello</p>', {
+      'Set-Cookie': `rest=${encodeURIComponent(id)}; Path=/; Secure; SameSite=None`,
+    });
   }
 
   #findOperation(name: string): { known?: Answers<RestQuestion, unknown>; id: string } {
@@ -314,7 +319,8 @@ export class WebServices {
       return;
     }
     const cookie = /rest=([^;]+)/.exec(request.headers['cookie'] ?? '')?.[1];
-    const login = this.userOf(decodeURIComponent(cookie ?? ''));
+    const session = decodeURIComponent(cookie ?? '');
+    const login = this.withoutRest.has(session) ? undefined : this.userOf(session);
     const { known, id } = this.#findOperation(`${request.method} ${path}`);
     const answer = login
       ? known === undefined

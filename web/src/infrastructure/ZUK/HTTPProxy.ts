@@ -44,6 +44,9 @@ interface Content {
   read(answer: HttpAnswer): unknown;
 }
 
+/** The status for whoever has no REST session, or not the right. */
+export const NO_SESSION = 403;
+
 const TIMEOUT = 100_000;
 /** Opens the REST session. Its answer sets the session's cookie and isn't JSON. */
 const HELLO = '/UnifiedLogin/hello?VopUserId=';
@@ -178,7 +181,7 @@ class RestTransport {
 
   #treatError({ url, method, onSuccess, onError }: Exchange, failure: WebFailure): void {
     const { status, textStatus } = failure;
-    if (method === 'DELETE' && url.includes('/sessions') && (status === 0 || status === 403)) {
+    if (method === 'DELETE' && url.includes('/sessions') && (status === 0 || status === NO_SESSION)) {
       XAB.log(`HTTPProxy::errorCallback() : REST DELETE with ${status} status code. It is ok, call success callback.`);
       onSuccess?.(undefined, SOAPProxy.OK);
       return;

@@ -4,7 +4,7 @@ import type { ServiceError } from '../outcome';
 import { asHurried } from '../unhurried';
 import { el } from '../xmlWriter';
 import { below, PAGE } from './addresses';
-import { HTTPProxy, type OnRestError, type OnRestSuccess } from './HTTPProxy';
+import { HTTPProxy, NO_SESSION, type OnRestError, type OnRestSuccess } from './HTTPProxy';
 import { SOAPProxy, SOAPRequest, type SoapCallback } from './SOAPProxy';
 import { SoapClient } from './soapClient';
 
@@ -124,6 +124,17 @@ export class ZUKApiFwk extends SoapClient {
   sendInRestSession(send: () => void): void {
     if (this.#waiting) this.#waiting.push(asHurried(send));
     else send();
+  }
+
+  /** Opens the REST session again if the server has ended it. Somebody who only lacks a right keeps his. */
+  @operation()
+  renewRestSession(): void {
+    const renew: OnRestError = ({ webError }) => {
+      // Others may have found it ended before.
+      const isEnded = webError.xhr.status === NO_SESSION && !this.#waiting;
+      if (isEnded) this.openRestSession(true, () => {});
+    };
+    this.sendInRestSession(() => this.getRestSessionLocator(undefined, renew));
   }
 
   #sendWaiting(): void {

@@ -2,12 +2,9 @@ import type { HttpAnswer } from '../../platform';
 import { logger } from '../logging';
 import { guard } from '../operation';
 import { type Done, outcomeOf } from '../outcome';
-import { HTTPProxy, type Method, type RestError } from './HTTPProxy';
+import { HTTPProxy, type Method, NO_SESSION, type RestError } from './HTTPProxy';
 import { XAB } from './XAB';
 import type { ZUKCore } from './ZUKCore';
-
-/** The status for whoever has no REST session, or not the right. */
-const NO_SESSION = 403;
 
 /** What the log tells of an operation. */
 export interface RestLog {
@@ -79,8 +76,9 @@ export abstract class RestClient {
     const onError = answered(log?.failure, (error: RestError) => {
       XAB.log(`${name}::${log ? `${log.failure}()` : place} : Web Error : ${JSON.stringify(error)}`);
       done?.({ ok: false, error: error.mdwError });
-      // Perhaps the web-service session is lost: a keep-alive finds out, and has it replaced.
-      if (error.webError.xhr.status === NO_SESSION) core.doKeepAliveNow();
+      if (error.webError.xhr.status !== NO_SESSION) return;
+      // Perhaps the web-service session is lost: a keep-alive finds out, and has it replaced. If not, the REST session may be.
+      core.doKeepAliveNow((lost) => lost || core.getApiFwk().renewRestSession());
     });
     const json = body && Object.fromEntries(Object.entries(body).filter(([, value]) => value !== null));
     const send = () => HTTPProxy.sendRESTRequest(base + path, method, onSuccess, onError, json, cache);
