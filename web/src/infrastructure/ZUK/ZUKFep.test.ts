@@ -50,6 +50,27 @@ test('a search waits for what can be searched, and then runs by name', async () 
   );
 });
 
+test('a search that finds nothing to search in asks for it again, once at a time', async () => {
+  client.setCurrentSearch('Bo', false, 'one');
+  client.setCurrentSearch('Bor', false, 'two');
+  await seconds(1);
+  const questions = services.asked().map((body) => /^<(\w+)Request/.exec(body)?.[1]);
+  expect([told.splice(0), questions]).toEqual([
+    ['one ended 2: ', 'two ended 2: '],
+    ['getDirectories', 'getAttributes'],
+  ]);
+  serveDirectory(services.services);
+  client.setCurrentSearch('Bo', false, 'three');
+  await seconds(1);
+  client.setCurrentSearch('Boris', false, 'four');
+  await seconds(1);
+  expect(told.filter((event) => event.includes('ended'))).toEqual([
+    'three ended 2: ',
+    'FEP_Ready ended 0: Bo+Boris',
+    'four ended 0: Boris',
+  ]);
+});
+
 test('a search by mail wants the whole address, and an empty one asks nothing', async () => {
   await becomeReady();
   client.setCurrentSearchByMail('bo@example.com', false, 'one');

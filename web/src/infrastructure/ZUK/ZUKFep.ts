@@ -1,7 +1,7 @@
 import { operation } from '../operation';
 import { nothing } from '../reader';
 import { attributeMeaning, type DirectoryEntry, readDirectoryEntry } from '../records/directoryEntry';
-import { find, list, optional, record, text, textOf, type XmlScope } from '../xmlReader';
+import { find, list, optional, record, text, textOf, type XmlReader, type XmlScope } from '../xmlReader';
 import { el, type SOAPObject } from '../xmlWriter';
 import type { Hub } from './hub';
 import { SOAPProxy } from './SOAPProxy';
@@ -47,6 +47,8 @@ export class ZUKFep extends SoapClient {
   /** What every search covers and asks for; unknown until the server has told. */
   #directories: SOAPObject[] | undefined;
   #attributes: SOAPObject[] | undefined;
+  /** The latest questions for them that have no answer yet. */
+  #questions = new Set<string>();
   #directoryTypes = new Map<string, string>();
   #meanings = new Map<string, string>();
 
@@ -81,17 +83,24 @@ export class ZUKFep extends SoapClient {
     this.#directories = undefined;
     this.#attributes = undefined;
     this.#meanings.clear();
-    this.call('getDirectories', undefined, readDirectories, (outcome) => {
-      if (!outcome.ok || !outcome.value) return;
-      this.#directories = outcome.value.map(({ id }) => el('directories', id));
-      this.#directoryTypes = new Map(outcome.value.map(({ id, type }) => [id, type]));
-      this.#restart();
+    const questions = new Set<string>();
+    this.#questions = questions;
+    const ask = <T>(action: string, read: XmlReader<T | undefined>, keep: (answer: T) => void) => {
+      questions.add(action);
+      this.call(action, undefined, read, (outcome) => {
+        questions.delete(action);
+        if (questions !== this.#questions || !outcome.ok || !outcome.value) return;
+        keep(outcome.value);
+        if (this.#directories && this.#attributes) this.setCurrentSearch(this.#currentText, true, 'FEP_Ready');
+      });
+    };
+    ask('getDirectories', readDirectories, (directories) => {
+      this.#directories = directories.map(({ id }) => el('directories', id));
+      this.#directoryTypes = new Map(directories.map(({ id, type }) => [id, type]));
     });
-    this.call('getAttributes', undefined, readAttributes, (outcome) => {
-      if (!outcome.ok || !outcome.value) return;
-      this.#attributes = outcome.value.map((name) => el('attributes', name));
-      for (const name of outcome.value) if (/attribute/i.test(name)) this.getAttributesProperties(name);
-      this.#restart();
+    ask('getAttributes', readAttributes, (attributes) => {
+      this.#attributes = attributes.map((name) => el('attributes', name));
+      for (const name of attributes) if (/attribute/i.test(name)) this.getAttributesProperties(name);
     });
   }
 
@@ -133,12 +142,11 @@ export class ZUKFep extends SoapClient {
         this.#complete(ZUKFep.FINISHED, requestId);
       } else if (this.#directories && this.#attributes) {
         this.#start(text, criteria, [...this.#attributes, ...this.#directories], requestId);
-      } else this.#complete(ZUKFep.ERRORINSEARCHSERVERNOTREADYFORSEARCH, requestId);
+      } else {
+        if (!this.#questions.size) this.initStatics();
+        this.#complete(ZUKFep.ERRORINSEARCHSERVERNOTREADYFORSEARCH, requestId);
+      }
     });
-  }
-
-  #restart(): void {
-    if (this.#directories && this.#attributes) this.setCurrentSearch(this.#currentText, true, 'FEP_Ready');
   }
 
   #start(text: string, criteria: string | undefined, scope: SOAPObject[], requestId: string | undefined): void {
