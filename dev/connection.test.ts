@@ -236,6 +236,12 @@ test('a remote worker comes through the public address', async () => {
   expect(news().at(-1)).toBe('ConnectSuccess al');
   expect(root.connectManager.isRemoteWorker()).toBe(true);
   expect(host.log.join()).not.toContain(GATE.password);
+  // Nor need the next user name the server.
+  root.connectManager.logout();
+  await seconds(5);
+  root.connectManager.login('bo', 'pw', false, { ...GATE });
+  await seconds(60);
+  expect(news().at(-1)).toBe('ConnectSuccess bo again');
 });
 
 test.each([

@@ -1,7 +1,8 @@
 import type { PipeMessages } from '../../web/src/infrastructure/server';
 import { el, serialize, type XmlContent } from '../../web/src/infrastructure/xmlWriter';
-import type { CompanyServer, Reply, ServerRequest } from '.';
+import type { CompanyServer, Reply, Route, ServerRequest } from '.';
 import { MESSAGES } from './messages';
+import { guarded } from './webServices';
 
 /** A command as it arrived: "signin", or the path behind "/cgi-bin/". */
 export interface Command {
@@ -59,11 +60,12 @@ export class SessionServer {
 
   constructor(server: CompanyServer) {
     this.#server = server;
-    server.route('/zuk', (request, reply) => {
+    const route = (path: string, take: Route) => server.route(path, guarded(take));
+    route('/zuk', (request, reply) => {
       const fields = fieldsOf(request.body || request.query);
       this.#take(fields['action'] ?? '', fields, request, reply);
     });
-    server.route('/cgi-bin/', (request, reply) => {
+    route('/cgi-bin/', (request, reply) => {
       this.#take(request.path.slice('/cgi-bin/'.length), fieldsOf(request.body), request, reply);
     });
     this.answer('signin', (command, reply) => {

@@ -62,6 +62,17 @@ export const PRIVATE = 'uc.example.com';
 export const PUBLIC = 'gate.example.com';
 export const GATE = { server: PUBLIC, username: 'outside', password: 'in!' };
 
+/** The gate lets in whoever knows its credentials; inside the company there is none. */
+export function guarded(route: Route): Route {
+  return (request, reply) => {
+    const { authorization } = request.headers;
+    const locked =
+      request.host.startsWith(PUBLIC) && authorization !== basicAuthorization(GATE.username, GATE.password);
+    if (locked) reply.send(401, 'Who are you?');
+    else route(request, reply);
+  };
+}
+
 const LOCATOR = 'ZukLocator';
 const SESSION_SERVER = 'Crewdeck QAD';
 
@@ -128,15 +139,15 @@ export class WebServices {
     this.people = server.people;
     server.route(
       '/api/services',
-      this.#guarded((request, reply) => this.#answerSoap(request, reply)),
+      guarded((request, reply) => this.#answerSoap(request, reply)),
     );
     server.route(
       '/api/rest',
-      this.#guarded((request, reply) => this.#answerRest(request, reply)),
+      guarded((request, reply) => this.#answerRest(request, reply)),
     );
     server.route(
       '/UnifiedLogin/hello',
-      this.#guarded((request, reply) => this.#sayHello(request, reply)),
+      guarded((request, reply) => this.#sayHello(request, reply)),
     );
 
     this.soap('ZukApiFramework', 'getFrameworkAccountInfo', ({ login }) => this.#accountOf(login));
@@ -187,17 +198,6 @@ export class WebServices {
   /** The ids of the live sessions. */
   get sessions(): string[] {
     return [...this.#sessions].filter(([, { end }]) => end >= Date.now()).map(([id]) => id);
-  }
-
-  /** The gate lets in whoever knows its credentials; inside the company there is none. */
-  #guarded(route: Route): Route {
-    return (request, reply) => {
-      const { authorization } = request.headers;
-      const locked =
-        request.host.startsWith(PUBLIC) && authorization !== basicAuthorization(GATE.username, GATE.password);
-      if (locked) reply.send(401, 'Who are you?');
-      else route(request, reply);
-    };
   }
 
   #answerSoap(request: ServerRequest, reply: Reply): void {

@@ -142,12 +142,14 @@ export class LoggingIn extends ManagerPart<CQORConnectMgr> {
     return login || this.manager.library.zukProtocol.getUrlParamDomain();
   }
 
+  /** Without a server the one in use stays. The gate's credentials are this login's own. */
   #setServer(server: string | undefined, publicInfo: PublicInfo | undefined): void {
+    const { library } = this.manager;
+    const url = server ? `https://${server}` : library.server.getNetworkDomain();
+    library.server.setNetworkDomain(url, publicInfo);
     if (!server) return;
-    const url = `https://${server}`;
     setParam('serverUrl', url);
-    this.manager.library.server.setNetworkDomain(url, publicInfo);
-    this.manager.library.zukProtocol.setUrlParamDomain(server);
+    library.zukProtocol.setUrlParamDomain(server);
   }
 
   #refusesToContinue(name: string): boolean {
