@@ -235,8 +235,10 @@ describe.skipIf(!executable)('in a real web view', () => {
     expect(isAnswered).toBe(true);
     for (let index = 0; index < 7; index++) {
       await haveLeft(Math.min(index + 3, 7));
-      expect(held[index]?.body).toContain(`filename="${index}.txt"`);
-      held[index]?.reply.send(200, `${index}`);
+      // Those that run at once may arrive in any order.
+      const upload = held.find(({ body }) => body.includes(`filename="${index}.txt"`));
+      expect(upload).toBeDefined();
+      upload?.reply.send(200, `${index}`);
     }
     expect(await page.evaluate('uploads')).toEqual([...'0123456']);
     expect(await page.evaluate(() => sentForms.every((body) => body instanceof FormData))).toBe(true);
