@@ -23,23 +23,22 @@ export class InstantMessaging extends ManagerPart<CParticipantManager> {
       capabilities.imMain = userid;
     }
     /** An alias leads to his user id, so that without one there is none. */
-    const addUsable = (address: string, kind: 'XMPP' | 'KV') => {
+    const addFurther = (address: string, kind: 'XMPP' | 'KV' | 'NOT_USEABLE_IN_KV') => {
       imAddresses[address] = kind;
+      if (kind === 'NOT_USEABLE_IN_KV') return;
       capabilities.imMain ??= address;
       capabilities.imQOR = true;
       if (userid) this.manager.additionalFederatedIM[userIdKey(address)] = userid;
     };
-    if (email && email !== userid && isFederated(email)) addUsable(email, 'XMPP');
+    if (email && email !== userid && isFederated(email)) addFurther(email, 'XMPP');
     if (collaborationId && collaborationId !== userid) {
-      imAddresses[collaborationId] = 'NOT_USEABLE_IN_KV';
+      addFurther(collaborationId, 'NOT_USEABLE_IN_KV');
       capabilities.imMain ??= collaborationId;
     }
     if (participant.isLoggedUser()) return;
     const contact = this.manager.getNativeUserOfParticipant(participant);
     for (const [address, kind] of Object.entries(contact?.imAddrListWithType ?? {})) {
-      if (imAddresses[address]) continue;
-      if (kind === 'NOT_USEABLE_IN_KV') imAddresses[address] = kind;
-      else addUsable(address, kind);
+      if (!imAddresses[address]) addFurther(address, kind);
     }
   }
 }

@@ -42,15 +42,11 @@ export class ServerData extends ManagerPart<CParticipantManager> {
   /** The stored dialing rule stays until the server has told one. */
   @operation('requestId')
   storeLocalParticipant(requestId?: string): void {
-    const { localParticipant } = this.manager;
-    const store = (stored?: Partial<DialingRule>) => this.#store(localParticipant.dialingRule ?? stored, requestId);
-    if (localParticipant.dialingRule) {
-      store();
-      return;
-    }
     const { login, table } = this.#place();
     const text = `Failed to load Dialing Rule info in ${table} : `;
-    this.#read(login, text, requestId, ({ dialingRule }) => store(dialingRule));
+    this.#read(login, text, requestId, ({ dialingRule }) =>
+      this.#store(this.manager.localParticipant.dialingRule ?? dialingRule, requestId),
+    );
   }
 
   #store(dialingRule: Partial<DialingRule> | undefined, requestId: string | undefined): void {
