@@ -249,6 +249,7 @@ describe.skipIf(!executable)('in a real web view', () => {
       ...['<a b=c/>', '<a b/>', '<a b="c"d="e"/>', '<a b="c"d"/>', '<a b="c" b="d"/>', '<a b="<"/>', '<a></a b>'],
       ...['<a>&b;</a>', '<a>&</a>', '<a', '', 'a', '<a/><b/>', '<a b:c="d"/>', '<a>\u0001</a>'],
       ...['<a>\ufffd</a>', "<!DOCTYPE a><a b='\"'>&#38;&#xe9;</a>", ' <a/> ', '<a>]]&gt;<![CDATA[<]]></a>'],
+      '<?xml-stylesheet href="a?b&c=d"?><a/>',
     ];
     const page = await browser.newPage();
     onTestFinished(() => page.close());

@@ -97,7 +97,7 @@ async function packForm(init: RequestInit | undefined): Promise<RequestInit | un
 }
 
 /** What the parser lets pass and a web view doesn't: an "&" that begins nothing, and control characters. */
-const STRAY = /<!--.*?-->|<!\[CDATA\[.*?\]\]>|(&(?!#?\w+;)|[^\t\n\r -\uffff])/gs;
+const STRAY = /<!--.*?-->|<!\[CDATA\[.*?\]\]>|<\?.*?\?>|(&(?!#?\w+;)|[^\t\n\r -\uffff])/gs;
 
 /** Reads what a web view would read, and refuses the rest as it does. */
 export function parseXml(text: string): ParsedXml {
