@@ -338,7 +338,10 @@ test('two write to each other', async () => {
   ]);
 });
 
-test('he closes messages that he had left before his phone started, and comes back into them', async () => {
+test.each<['closeIMSession' | 'releaseCall', ...string[]]>([
+  ['closeIMSession', 'updateMedia c1', 'closeCommunication c1 1'],
+  ['releaseCall', 'updateCallMediaState c1 Idle', 'closeCommunication c1'],
+])('%s: he ends messages that he had left before his phone started, and comes back', async (end, ...told) => {
   const al = await startSignedIn('communicationManager');
   const { company } = al;
   await startSignedIn({ company, login: 'bo' });
@@ -350,9 +353,7 @@ test('he closes messages that he had left before his phone started, and comes ba
   await seconds(1);
   const started = await startSignedIn('communicationManager', { company });
   const manager = started.root.communicationManager as CCommunicationManager;
-  expect(await heard(() => manager.closeIMSession('c1'), started)).toEqual([
-    ['updateMedia c1', 'closeCommunication c1 1'],
-  ]);
+  expect(await heard(() => manager[end]('c1'), started)).toEqual([told]);
   expect(await heard(() => manager.openIMSession('bo@example.com', 'c1', 'r2'), started)).toEqual([
     [
       'newCommunication c1',
