@@ -14,10 +14,10 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
  */
 /** Days full of calls and breaks. */
 const KNOWN = [14, 241, 1001, 1055, 1182, 1297];
-/** The same for a PYX user, who is called while nobody can say who calls. */
-const KNOWN_PYX = [111];
-/** The same at his computer, where he is called, and hands a call on, while the connection is broken. */
-const KNOWN_COMPUTER = [12, 50];
+/** The same for a PYX user, who is called while nobody can say who calls, and takes a call back that is held again. */
+const KNOWN_PYX = [111, 64301];
+/** The same at his computer, where he is called, hands a call on, and gets it back, while the connection is broken. */
+const KNOWN_COMPUTER = [12, 50, 50372];
 
 async function live(seed: number, starting = startCalling()): Promise<Day> {
   const decide = dice(seed);

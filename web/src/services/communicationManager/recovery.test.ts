@@ -195,6 +195,31 @@ test.each(['as the connection breaks', 'during the break'])(
   },
 );
 
+test('whoever leaves a call during a break, and is called into it again, can leave it later', async () => {
+  const { phone, answer, context, company, softphone } = await startRinging();
+  const { calls, conversations } = company;
+  await answer();
+  const act = async (login: string, action: string, args = {}) => {
+    calls.act(login, action, args);
+    await seconds(0.2);
+  };
+  await act('bo', 'addParticipant', { callee: '5002' });
+  await act('cy', 'answer');
+  // The messages go on without a call.
+  conversations.change(() => {
+    const chat = conversations.begin(BO, context.id);
+    for (const userid of [AL, BO]) conversations.addLeg(chat, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
+  });
+  const leaveAndComeBack = async () => {
+    await act('al', 'dropMe');
+    await act('bo', 'addParticipant', { callee: '5000' });
+    softphone.onCommand('AcceptCall', 'sip2');
+  };
+  expect(await breakOff(phone, () => void leaveAndComeBack())).not.toContain('updateCallMediaState Idle');
+  await act('al', 'dropMe');
+  expect([heard(phone).includes('updateCallMediaState Idle'), context.audioFsm.current]).toEqual([true, 'Idle']);
+});
+
 test('a call stays while nobody says which ones live, and is on hold as the exchange says', async () => {
   const { phone, answer, hangUpUnheard, manager, context, company } = await startRinging();
   await answer();
@@ -209,6 +234,9 @@ test('a call stays while nobody says which ones live, and is on hold as the exch
     });
   say('HELD');
   expect(await breakOff(phone)).toEqual(['back', 'updateCallMediaState Hold']);
+  // The softphone takes it back, and the exchange doesn't.
+  const takeBack = () => manager.sendOnUpdateCommunication(context.id, 'Conversation');
+  expect((await breakOff(phone, takeBack)).slice(-2)).toEqual(['back', 'updateCallMediaState Hold']);
   say('ACTIVE');
   expect(await breakOff(phone)).toEqual(['back', 'updateCallMediaState Conversation']);
 

@@ -1,10 +1,13 @@
+import type { CCall, CCallLeg } from '../../infrastructure/conversation';
 import { logger } from '../../infrastructure/logging';
 import { continued } from '../../infrastructure/operation';
 import { hear } from '../../infrastructure/server';
 import { Undertaking } from '../../infrastructure/undertaking';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
+import { updateCommunication } from './callUpdate';
 import type { CConversationContext } from './context';
+import { audioLegs } from './legs';
 import { lacksMessages, tellHistory } from './messages/messages';
 import { pretendLegDropped } from './pretendedMessages';
 import { showEnd } from './requests/releasing';
@@ -79,17 +82,11 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     if (!isOnComputer) context.tag = 'disconnected';
   }
 
-  #mark({ id, conversation, mediasStatus }: CConversationContext): void {
+  #mark({ conversation, mediasStatus }: CConversationContext): void {
     if (!conversation) return;
-    const { manager } = this;
     const { documents, call } = conversation;
     if (mediasStatus.presentation) documents.presentationWasOnBeforeDisconnection = true;
-    const isOnComputer = manager.isQUIBEL_ModeCurrentlyUsed(id);
-    const keepsOwnAudio = !this.#trustsServerOnly || !mediasStatus.audio;
-    for (const leg of Object.values(call.legs)) {
-      const goesOn = leg.type === 'audio' && (isOnComputer || (keepsOwnAudio && manager.me.is(leg.userid)));
-      if (!goesOn) leg.isTaggedAsLivingCaseOfDisconnection = true;
-    }
+    for (const leg of Object.values(call.legs)) leg.isTaggedAsLivingCaseOfDisconnection = true;
   }
 
   /** Older servers take whoever they lose out of the messages. */
@@ -141,14 +138,31 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     const { id, manager, conversation } = context;
     if (!conversation) return;
     const { call, documents } = conversation;
-    const forgotten = Object.values(call.legs).filter((leg) => leg.isTaggedAsLivingCaseOfDisconnection);
-    for (const leg of forgotten) pretendLegDropped(manager, call, leg);
+    this.#forgetLegs(context, call);
     if (documents.presentationWasOnBeforeDisconnection) {
       documents.presentationWasOnBeforeDisconnection = false;
       manager.library.server.forceSimulateEndPresentation(id);
     }
     // Whoever was in it has gone, and nobody will tell of its end.
     if (Object.keys(call.members).length) conversation.closePendingConversation();
+  }
+
+  /** The user's own audio may go on without the server, and on his computer the others' too. */
+  #forgetLegs(context: CConversationContext, call: CCall): void {
+    const { id, manager, mediasStatus, audioFsm } = context;
+    const isMarked = (leg: CCallLeg) => leg.isTaggedAsLivingCaseOfDisconnection === true;
+    const own = audioLegs(call).filter(({ userid }) => manager.me.is(userid));
+    // Another leg of his has been told: he has left, and was called again.
+    const hasComeBack = own.some(isMarked) && !own.every(isMarked);
+    const keepsOwn = !hasComeBack && !(this.#trustsServerOnly && mediasStatus.audio);
+    const keepsOthers = manager.isQUIBEL_ModeCurrentlyUsed(id);
+    for (const leg of Object.values(call.legs)) {
+      const goesOn = leg.type === 'audio' && (own.includes(leg) ? keepsOwn : keepsOthers);
+      if (isMarked(leg) && !goesOn) pretendLegDropped(manager, call, leg);
+      leg.isTaggedAsLivingCaseOfDisconnection = false;
+    }
+    // The new one may ring.
+    if (hasComeBack && audioFsm.current === 'Idle') updateCommunication(context, call, Object.values(call.legs));
   }
 
   /** Messages that were written before the middleware ran. */
@@ -182,11 +196,20 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       if (!isFirst) documents?.refresh();
       else if (call?.legCount) context.checkDynamicCapabilitiesChange(call, call.legs);
       for (const { media, state } of this.#livingCallOf(context, calls)?.legs ?? []) {
-        // Each leads from the other state only.
-        if (media === 'AUDIO' && state === 'HELD') context.audioFsm.ev_putOnHold();
-        if (media === 'AUDIO' && state === 'ACTIVE') context.audioFsm.ev_retrieve();
+        if (media === 'AUDIO') this.#align(context, state);
       }
     }
+  }
+
+  #align(context: CConversationContext, state: string | undefined): void {
+    const { id, manager, audioFsm } = context;
+    // Each leads from the other state only.
+    if (state === 'HELD') audioFsm.ev_putOnHold();
+    if (state === 'ACTIVE') audioFsm.ev_retrieve();
+    // The softphone may have told the host otherwise, and the server not.
+    const { MDWCallState: shown } = context;
+    if (state === 'HELD' && shown === 'Conversation') manager.sendOnUpdateCommunication(id, 'Hold');
+    if (state === 'ACTIVE' && shown === 'Hold') manager.sendOnUpdateCommunication(id, 'Conversation');
   }
 
   #livingCallOf({ id }: CConversationContext, calls: readonly LivingCall[]): LivingCall | undefined {
