@@ -20,6 +20,8 @@ export function endAudio(context: CConversationContext, from: AudioState, keepsM
   giveVideoDeviceBack(context);
   const hiddenSession = sessionOfDeskPhone(context);
   forgetRequests(context);
+  // The next call from here would show him.
+  context.videoRequested = undefined;
   context.firstVideoLegRemoved = false;
   context.nomadicGSMChannelOpened = false;
   context.joinConfWithVideoCapabilityForPyxUser = false;

@@ -68,6 +68,30 @@ test('whoever hangs up before the bridge has called, and joins again, is in the 
   expect(audio('conf2')).toBe('Conversation');
 });
 
+test('whoever could not join with video is not shown when a colleague calls from there later, and can join again', async () => {
+  const { manager, told, audio, company, softphone } = await startMeeting();
+  company.session.pushTo('al', 'AddIM', 'conf2', '', BO, 'Bo', AL, 'Hello', false, 'm1');
+  const callUser = company.session.answerOf('join_bix_conference');
+  company.session.answer('join_bix_conference', '');
+  const join = () => manager.joinMeetingWithVideo('conf2', 'own', 'other', 'r1');
+  await told(join, 21);
+  const { calls, conversations } = company;
+  conversations.change(() => {
+    const call = conversations.begin(BO, 'conf2');
+    calls.open(call);
+    calls.invite(call, BO, BO).state = 'ACTIVE';
+    calls.invite(call, AL, BO);
+  });
+  await seconds(1);
+  expect(await told(() => softphone.onCommand('AcceptCall', 'sip1'), 2)).toEqual([]);
+  expect(audio('conf2')).toBe('Conversation');
+
+  calls.act('al', 'dropMe');
+  await seconds(1);
+  company.session.answer('join_bix_conference', callUser);
+  expect(await told(join, 2)).toContain('softphone AddVideoCall sip2 own other');
+});
+
 test('whoever joins again while he is leaving on a slow network is in the meeting', async () => {
   const { manager, audio, company } = await startMeeting();
   manager.joinMeetingWithAudio('conf1', 'r1');
