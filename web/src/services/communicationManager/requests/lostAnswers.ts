@@ -1,5 +1,4 @@
 import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
-import { isSameId } from '../../../infrastructure/ids';
 import { continued } from '../../../infrastructure/operation';
 import { type Failed, type Finished, isCutShort, type ServiceError } from '../../../infrastructure/outcome';
 import { isSameParty } from '../../identity';
@@ -35,21 +34,21 @@ export class LostAnswers extends ManagerPart<CCommunicationManager> {
     const called = { callee, callId, earlierCalls: Object.keys(manager.conversationContexts), told: new Set<string>() };
     this.#called.add(called);
     return continued(manager, (error?: ServiceError) => {
+      const isLost = !!error && isTold && isCutShort(error);
       const end = () => {
         this.#called.delete(called);
-        if (error && !this.#hasCome(called)) failed(error);
+        if (error && !(isLost && this.#hasCome(called))) failed(error);
       };
-      if (error && isTold && isCutShort(error)) manager.later(TELLING, 'unlessCalled', continued(manager, end));
+      if (isLost) manager.later(TELLING, 'unlessCalled', continued(manager, end));
       else end();
     });
   }
 
   /** The session server tells of those in a call. */
   noteParties(call: CCall, legs: readonly CCallLeg[]): void {
-    const { me } = this.manager;
     for (const { callId, earlierCalls, told } of this.#called) {
       if (callId ? callId !== call.id : earlierCalls.includes(call.id)) continue;
-      for (const leg of legs) if (leg.type === 'audio' && leg.userid && !me.owns(leg)) told.add(leg.userid);
+      for (const leg of legs) if (leg.type === 'audio' && leg.userid) told.add(leg.userid);
       // His calls may go to somebody else.
       const { 'jeb.callData.initialCalled': first } = call;
       if (first && !callId) told.add(first);
@@ -59,6 +58,6 @@ export class LostAnswers extends ManagerPart<CCommunicationManager> {
   #hasCome({ callee, told }: Called): boolean {
     const { participantManager } = this.manager.root;
     const party = participantManager.party(callee);
-    return [...told].some((id) => isSameId(id, callee) || isSameParty(participantManager.party(id), party));
+    return [...told].some((id) => isSameParty(participantManager.party(id), party));
   }
 }

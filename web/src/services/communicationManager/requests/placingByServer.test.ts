@@ -79,6 +79,15 @@ test('an answer that gets lost is a failure only where the exchange calls nobody
   expect(await told(() => manager.createAudioCall(CY, 'r1'), 1)).toEqual([asked, ...failed]);
 });
 
+test('a refusal is a failure at once, though the call has begun', async () => {
+  const { manager, told, company } = await startDialling();
+  company.web.soap('ZukTelephony', 'makeCall', () => {
+    company.calls.act('al', 'makeCall', { deviceId: 'desk1', callee: '5002' });
+    return new Refusal('ERROR_SERVICE', 'No');
+  });
+  expect(await told(() => manager.createAudioCall(CY, 'r1'))).toContain('ErrorOccurred r1 GLOBAL_ZUK_ERROR');
+});
+
 test('the session server calls numbers into a conference', async () => {
   const { manager, told, company, root } = await startDialling();
   company.calls.act('al', 'makeCall', { deviceId: 'desk1', callee: '5002' });
