@@ -11,8 +11,8 @@ export function madeId(purpose = ''): string {
 }
 
 /** The host doesn't wait for the answer: all groups are read again at the next connection. */
-export function isOwnRequest(requestId = ''): boolean {
-  return requestId.startsWith(MADE);
+export function isOwnRequest(requestId?: string): boolean {
+  return !!requestId?.startsWith(MADE);
 }
 
 /** The older service knows no other kind, and names none. */

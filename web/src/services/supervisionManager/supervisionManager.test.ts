@@ -222,8 +222,10 @@ test('the host hears when a break keeps from it what it asked for, also without 
     company.reachable = false;
     manager.getGroup({ groupId: 'g1' });
     manager.getMyGroups();
+    // Hosts write null for what they don't know.
+    manager.getMyGroups(null as never);
   });
-  expect(refused).toEqual(['ErrorOccurred UNSENT', 'ErrorOccurred UNSENT']);
+  expect(refused).toEqual(Array(3).fill('ErrorOccurred UNSENT'));
 });
 
 test('the host hears of what it asked for, and what is wrong with that', async () => {
