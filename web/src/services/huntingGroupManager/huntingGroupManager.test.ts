@@ -108,5 +108,7 @@ test('one group is read, and what is wrong is told with the request id', async (
   expect(await hear(al, (manager) => manager.getHuntingGroups())).toMatchObject([
     ['ErrorOccurred', { resultCode: 'ERROR_BUSY', calledApi: 'getHuntingGroups' }],
   ]);
+  company.web.rest('GET', '/1.0/supervision', {});
+  expect(await hear(al, (manager) => manager.getHuntingGroups())).toEqual([]);
   expect(await hear(al, () => company.groups.set('g2', 'bo', AGENT))).toMatchObject([['groupModified', {}]]);
 });

@@ -99,7 +99,9 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   @operation({ called: true })
   getHuntingGroups(): void {
     const request = { service: 'ZUKRestGroups', isRepeated: true };
-    const take = (groups: Group[] = []) => {
+    const take = (groups?: Group[]) => {
+      // An answer that holds no list doesn't say that there are none.
+      if (!groups) return;
       for (const { identifier, name } of Object.values(this.#groups)) {
         this.announce('onHuntingGroupMgr_groupRemoved', [{ identifier, name }]);
       }
