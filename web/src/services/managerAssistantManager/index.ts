@@ -86,7 +86,9 @@ export class CManagerAssistantManager extends withParts(CManager<typeof EVENTS>,
     if (!found) return;
     const list = { managers: found.length ? found : undefined, assistant: this.serialize(this.own) };
     this.announce('onManagerAssistantMgr_managersListUpdated', [list]);
-    for (const { type, userid } of found) if (type !== 'PENDING') this.getFilteringLevel({ manager: { userid } });
+    for (const { type, userid } of found) {
+      if (type !== 'PENDING') this.getFilteringLevel({ manager: { userid } }, undefined, true);
+    }
   }
 
   /** Takes the logins of the user's assistants. */
@@ -96,7 +98,7 @@ export class CManagerAssistantManager extends withParts(CManager<typeof EVENTS>,
     if (!found) return;
     const list = { assistants: found.length ? found : undefined, manager: this.serialize(this.own) };
     this.announce('onManagerAssistantMgr_assistantsListUpdated', [list]);
-    this.getFilteringLevel({ manager: { userid: this.own?.userid } });
+    this.getFilteringLevel({ manager: { userid: this.own?.userid } }, undefined, true);
   }
 
   #findAll(

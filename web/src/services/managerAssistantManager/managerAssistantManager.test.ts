@@ -180,4 +180,10 @@ test('the host hears what is missing in its requests, and what the server refuse
     { requestId: 'r6', calledApi: 'getAssistants' },
     { requestId: 'r7', resultCode: 'ERROR_NOT_ASSISTANT', webService: 'ZUKManagerAssistant' },
   ]);
+  await hear(phone, (manager) => {
+    phone.company.reachable = false;
+    manager.getFilteringLevel({ manager: al });
+  });
+  await seconds(10);
+  expect(told(phone)).toMatchObject([['ErrorOccurred', { calledApi: 'getFilteringLevel' }]]);
 });

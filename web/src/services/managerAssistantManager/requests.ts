@@ -20,8 +20,9 @@ const NO_IDENTITY = {
 
 /** What the host asks for. */
 export class HostRequests extends ManagerPart<CManagerAssistantManager> {
+  /** `isRepeated` where nobody has asked: it is read again at the next connection. */
   @operation({ names: ['jsonObj', 'requestId'], called: true })
-  getFilteringLevel(jsonObj: { manager?: PartyReference } | undefined, requestId?: string): void {
+  getFilteringLevel(jsonObj: { manager?: PartyReference } | undefined, requestId?: string, isRepeated = false): void {
     const party = this.#find(
       'manager',
       jsonObj?.manager,
@@ -29,8 +30,7 @@ export class HostRequests extends ManagerPart<CManagerAssistantManager> {
     );
     const login = this.#loginOf(party, "getFilteringLevel() : JSON manager or assistant doesn't contain login key.");
     const comment = 'getFilteringLevel callback : error on onGetFilteringLevelResponse';
-    // Without a request id the manager asks for himself, at each connection.
-    const request = { service: SERVICE, comment, isRepeated: !requestId };
+    const request = { service: SERVICE, comment, isRepeated };
     const answered = this.manager.answered(request, (filteringLevel: string) => {
       const told = { filteringLevel, manager: { ...party, login }, requestId };
       this.manager.announce('onManagerAssistantMgr_filteringLevelUpdated', [told]);
