@@ -64,12 +64,15 @@ async function signIn(api?: string, product?: string) {
   zuk.start(PRIVATE, 'al', 'pw');
   await seconds(1);
   zuk.listenCalls_Updated('listener', told);
-  zuk.openRestSession(false, told);
-  await seconds(1);
-  zuk.getRESTLocators(told);
-  await seconds(1);
-  // The REST session is open, and its services are found.
-  expect(heard.splice(0).slice(-2)).toEqual([[], []]);
+  if (zuk.isVersionIsSuperiorOrEqualsToVersion8()) {
+    zuk.openRestSession(false, told);
+    await seconds(1);
+    zuk.getRESTLocators(told);
+    await seconds(1);
+    // The REST session is open, and its services are found.
+    expect(heard.slice(-2)).toEqual([[], []]);
+  }
+  heard.length = 0;
   server.requests.length = 0;
 }
 

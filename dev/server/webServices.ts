@@ -290,7 +290,12 @@ export class WebServices {
     return session.login;
   }
 
+  /** Older servers know no REST session. */
   #sayHello(request: ServerRequest, reply: Reply): void {
+    if (ranksAbove('8', this.api)) {
+      reply.send(404, 'Not found');
+      return;
+    }
     const id = new URLSearchParams(request.query).get('VopUserId') ?? '';
     if (!this.userOf(id)) {
       reply.send(401);

@@ -1,4 +1,5 @@
 import { el, type SOAPObject, serialize } from '../../../web/src/infrastructure/xmlWriter';
+import type { Reply } from '..';
 import type { Company } from '../company';
 import type { Person } from '../people';
 import { PRIVATE } from '../webServices';
@@ -10,12 +11,21 @@ export const SIP_PASSWORD = 'sip-secret-1';
 
 /** The configuration of each softphone device, below "/DM/": in the phone's form, or in the desktop's. */
 export function serveDeviceManagement(company: Company): void {
-  company.route('/DM/', ({ path }, reply) => {
+  const sendFile = (path: string, reply: Reply) => {
     const [, folder, number = '', domain] = /^\/DM\/(\w+)\/(.*)@([^@]+)\.xml$/.exec(decodeURIComponent(path)) ?? [];
     const isOwner = ({ devices }: Person) => devices.some(({ id, type }) => type === 'SOFTPHONE' && id === number);
     const owner = [...company.people.values()].find(isOwner);
     if (!owner || domain !== PRIVATE) reply.send(404, '<html><body>Not found</body></html>');
     else reply.send(200, folder === 'VIQMobile' ? mobileFile(number, owner) : desktopFile(number, owner));
+  };
+  company.route('/DM/', ({ path }, reply) => sendFile(path, reply));
+  // Servers below API 8 let a session in, and go on to the file.
+  company.route('/UnifiedLogin/authenticate', ({ query }, reply) => {
+    const fields = new URLSearchParams(query);
+    const target = fields.get('VopApplicationUrl') ?? '';
+    const isKnown = !!company.web.userOf(fields.get('VopUserId') ?? '');
+    if (isKnown && URL.canParse(target)) sendFile(new URL(target).pathname, reply);
+    else reply.send(401);
   });
 }
 

@@ -63,14 +63,18 @@ test.each([
 });
 
 test('older servers let the session in first', async () => {
-  const { asked, zuk } = await start({
+  const { asked, events, zuk } = await start({
     api: '7.3',
     device: 'QOR_ANDROID',
     devices: [{ id: 'a b', subType: 'QOR_ANDROID' }],
   });
   const target = `https://${PRIVATE}/DM/Android/a%20b@${PRIVATE}.xml`;
   const address = `${PRIVATE}/UnifiedLogin/authenticate?VopUserId=${zuk.getSessionID()}&VopApplicationUrl=${target}`;
-  expect(asked()).toEqual([address, address]);
+  expect(asked()).toEqual([address]);
+  expect(events()).toMatchObject([
+    [LOADED, { sipUser: { user_name: 'a b' } }],
+    ['onLocalSipMgr_DeviceManagementLoaded', expect.stringContaining('<sipuriVIQPC>')],
+  ]);
 });
 
 test("the server's domain is tried in small letters, then as written, then the stored copy serves", async () => {
