@@ -90,7 +90,11 @@ describe('with a server that keeps the contacts', () => {
     expect(told()).toEqual([['onGroupChange', 'Job', 'Work']]);
     list.deleteUsers([bo], [list.groups['Job']]);
     expect([told(), bo.groups]).toEqual([[], { '~': true }]);
+    bo.presence.filters.loadFromObj({ _user: 'hide' });
     list.modifyUser(Object.assign(bo, { alias: 'Bobby' }), true);
+    told();
+    const change = { buddyid: BO, alias: 'Bobby', type: 'contact', mode: 'basic,rich_presence', _user: 'hide' };
+    expect(session.commands.at(-1)?.fields).toMatchObject(change);
     list.deleteUsers([bo], [undefined]);
     expect(told().at(-1)).toEqual(['onUserDelete', BO, '~']);
     expect([list.users, list.usersByLoginName, list.usersByOfficePhone]).toEqual([{}, {}, {}]);

@@ -66,6 +66,21 @@ test('a pipe that no longer speaks is found out, though the history is shown mea
   expect(session.count('signin')).toBe(2);
 });
 
+test('the host gets each counter in its place', async () => {
+  const al = await start();
+  al.events();
+  const texts = { missedCallsNb: '1', voiceMessagesNb: '2', callBackRquestsNb: '3', faxNb: '4', eventWaiting: 'true' };
+  al.company.web.soap('ZukEventSummary', 'getEventSummary', texts);
+  (al.root.historyManager as CHistoryManager).getSummary();
+  await seconds(1);
+  const counts = { nbMissedCalls: 1, nbVoiceMessages: 2, nbCallBackRequests: 3, nbFax: 4 };
+  const counters = { ...counts, eventWaiting: true, forResynchronization: false };
+  expect(al.events()).toEqual([
+    ['onHistoryManager_SummaryComplete', counters],
+    ['onHistoryMgr_SummaryComplete', counters],
+  ]);
+});
+
 test('two thousand missed calls are shown, keep nobody waiting, and are gone with their user', async () => {
   const company = new Company();
   for (let call = 0; call < 2000; call++) company.history.add('al', { others: [String(70_000 + (call % 400))] });

@@ -108,12 +108,12 @@ test('in the background the server sends less, and back again the connection is 
   native.setBackgroundMode(true);
   native.setBackgroundMode(null as never);
   native.setBackgroundMode(false);
-  expect(steps).toEqual(['background true', 'keep-alive', 'background false', 'network']);
+  expect(steps.splice(0)).toEqual(['background true', 'keep-alive', 'background false', 'network']);
   await seconds(1);
   const wishes = company.session.commands.filter(({ action }) => action === 'set_optimization');
   expect(wishes.map(({ fields }) => fields['presence'])).toEqual(['none', 'full']);
   native.dispatch('onNativeInterface_networkChange');
-  expect(steps.at(-1)).toBe('network');
+  expect(steps).toEqual(['network']);
 });
 
 test('a host with a timer of its own runs the keep-alives', async () => {
