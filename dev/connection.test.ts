@@ -91,6 +91,28 @@ test.each([
   expect(news()).toEqual(['ServersInfosLoaded', 'ConnectSuccess al']);
 });
 
+test.each([
+  ['a refused REST session', '/UnifiedLogin/hello', ['ConnectError ZUK REST 503']],
+  [
+    'a failed search for the REST services',
+    '/api/rest/1.0/sessions',
+    ['ConnectError ZUK logout', 'Disconnect LOGOUT logout'],
+  ],
+])('%s is told once, and a new login is possible after a logout', async (_name, path, told) => {
+  const answerAgain = company.route(path, ({ method }, reply) => {
+    if (method === 'GET') reply.send(503, 'Busy');
+    else reply.send(204);
+  });
+  await logIn();
+  await seconds(600);
+  expect(news()).toEqual(['ServersInfosLoaded', ...told]);
+  answerAgain();
+  root.connectManager.logout();
+  await seconds(1);
+  await logIn();
+  expect(news().slice(-2)).toEqual(['ServersInfosLoaded', 'ConnectSuccess al']);
+});
+
 test('a broken pipe is repaired, and what was loaded is kept', async () => {
   await logIn();
   news();
