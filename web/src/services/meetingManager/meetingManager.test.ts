@@ -403,6 +403,12 @@ test('the documents of a meeting reach its owner and its invitees', async () => 
     message: JSON.stringify({ header: 'INTERNAL_MDW', action: 'refreshMeetingDocList', meetingCallId: 'conf1' }),
   });
   expect(await hear(bo)).toEqual(['documentUpdated 1.ppt ready']);
+  // The server tells the owner of them by itself, and the others when they ask.
+  company.session.commands.length = 0;
+  await hear(al, (of) => of.modifyMeeting({ callId: 'conf1', subject: 'Plan' }));
+  const asked = company.session.commands.filter(({ action }) => action === 'get_document_list');
+  expect(asked.map(({ login }) => login)).toEqual(['bo']);
+  expect((await hear(bo)).at(-1)).toBe('documentUpdated 1.ppt ready');
 
   // Only the owner can say that one has gone.
   const deceive = (phone: SignedIn, meetingCallId: string) => {
