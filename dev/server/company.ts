@@ -74,7 +74,10 @@ export class Company extends CompanyServer {
     this.assistants = new Assistants(this.session);
     serveContacts(this.web, this.session, this.assistants);
 
-    this.session.welcome(() => [line('SetSystemPreferences', 'max_im_length=2000', 'jeb_version=11')]);
+    this.session.welcome(() => [
+      line('SetSystemPreferences', 'max_im_length=2000', 'jeb_version=11'),
+      line('InitPhoneParams', '00', '0', '49'),
+    ]);
     this.session.identify = (command) => this.#identify(command);
     this.session.isGuarded = true;
     const openPipe = this.session.answerOf('open_server_interface');

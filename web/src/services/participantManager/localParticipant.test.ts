@@ -97,7 +97,7 @@ describe('the web services', () => {
 
   test('may fail to give the dialing rule: the stored one serves then', async () => {
     const { dialingRule } = user;
-    expect(dialingRule).toMatchObject({ externalPrefix: '0' });
+    expect(dialingRule).toMatchObject({ externalPrefix: '0', internationalPrefix: '00' });
     const ask = async () => {
       user.dialingRule = undefined;
       al.root.participantManager.askDialingRule('r');
