@@ -95,6 +95,8 @@ test('the phone alone carries a call that the server does not know', async () =>
   expect(manager.sipContextsStorage).toEqual({});
   softphone.end('s1');
   expect(told()).toEqual([]);
+  softphone.begin({ id: 's2', state: 'RINGING_INCOMING', party: '', participant: { anonymous: 'true' } });
+  expect(told()).toMatchObject([['audioMediaInvitation', { callerInfo: { isAnonymous: true }, sipSessionId: 's2' }]]);
 });
 
 test('a call from his own number is offered once the server has had time to tell why it rings', async () => {
@@ -253,7 +255,7 @@ test('a call that is hung up during a break stays over when the softphone tells 
 });
 
 test('a session takes the place of another one', async () => {
-  const { softphone, told, call, manager } = await startSpeaking();
+  const { softphone, told, call, manager, company } = await startSpeaking();
   const tags = { APP_TAG_PREVIOUSCALLREF: 'sip1' };
   softphone.begin({ id: 's2', state: 'RINGING_INCOMING', party: '5001', media: 'AUDIOVIDEO', tags });
   expect(told()).toEqual([['sipCallIdLinkage', { callId: call.id, sipSessionId: 's2' }]]);
@@ -261,6 +263,16 @@ test('a session takes the place of another one', async () => {
   softphone.change('s2', 'ACTIVE', { media: 'AUDIOVIDEO' });
   expect(softphone.commands()).toEqual([['SendVideoCallHandles', 's2']]);
   expect([Object.keys(manager.sipContextsStorage), call.mediasStatus.video]).toEqual([['s2'], true]);
+  // A session that comes for the same call without a word of the former one ends it.
+  softphone.onCommand = () => {};
+  const callUUID = company.conversations.all.get(call.id)?.callUUID;
+  softphone.begin({ id: 's3', state: 'RINGING_INCOMING', party: '5001', callUUID });
+  await seconds(1);
+  expect(softphone.commands()).toEqual([
+    ['HangupCall', 's2'],
+    ['AcceptCall', 's3'],
+  ]);
+  expect([Object.keys(manager.sipContextsStorage), call.SIPSessionId]).toEqual([['s3'], 's3']);
 });
 
 test.each([false, true])('the host forgets a call of the phone alone whose session is replaced', async (endsFirst) => {
