@@ -119,6 +119,15 @@ test('whoever is known by two numbers is one party: the favourite, or the one kn
   expect(keysChanged()).toEqual([]);
 });
 
+test('a colleague who calls from another number of his contact is one person', async () => {
+  const { people, meet } = await startWith(contact('1', 'Bo', { work: '5001', mobile: MOBILE }));
+  await meet('5001');
+  // He has called before the phone has told of his numbers.
+  delete people.additionalNumbers[MOBILE];
+  await meet(MOBILE);
+  expect(people.party(MOBILE)).toMatchObject({ type: 'USER', phoneNumber: '5001' });
+});
+
 test('after a sign-in the known are looked up one after the other, and a caller before them', async () => {
   const { host, root, people, meet, searches, names } = await startWith();
   const numbers = ['0891', '0892', '0893'];

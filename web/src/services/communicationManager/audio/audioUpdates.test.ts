@@ -17,8 +17,8 @@ async function start() {
     context.audioFsm.current = state;
     context.audioFsmPreviousState = before;
     const push: typeof company.session.push = (name, ...args) => company.session.pushTo('al', name, ...args);
-    const update = async (call: string, ...legs: readonly [userid: string, pairs: readonly string[]][]) => {
-      push('UpdateCall', id, call);
+    const update = async (call: string | string[], ...legs: readonly [userid: string, pairs: readonly string[]][]) => {
+      push('UpdateCall', id, ...[call].flat());
       for (const [userid, pairs] of legs) {
         push('UpdateCallLeg', id, `p-${userid}`, userid, 'audio', `userid=${userid}`, ...pairs);
       }
@@ -103,6 +103,20 @@ test('the user talks on when his call has got a new leg before the old one goes'
   const other = (pairs: string[]) => ['other', [...pairs, `userid=${AL}`]] as const;
   await update('', [AL, TALKS], [...other(TALKS)]);
   expect([await update('', [AL, GONE]), await update('', [...other(GONE)])]).toEqual(['Conversation', 'Idle']);
+});
+
+test('a call that is transferred while it rings still shows at a PYX user', async () => {
+  const { manager, begin } = await start();
+  const { participantManager } = manager.root;
+  vi.spyOn(participantManager.localParticipant, 'isPyxUser').mockReturnValue(true);
+  participantManager.party('5001');
+  await seconds(1);
+  const { context, update } = begin('c1', 'IncomingRingInProgress');
+  context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = true;
+  const ringing = [AL, [...READY, `creator=${BO}`]] as const;
+  const call = ['jeb.callData.state=RINGING_INCOMING', 'jeb.removedParticipantId=5001'];
+  expect(await update(call, [...ringing])).toBe('IncomingRingInProgress');
+  expect(await update([...call, 'jeb.cause=TRANSFERRED'], [...ringing])).toBe('IncomingRing');
 });
 
 test('a call that the user has given up meanwhile is dropped as it begins', async () => {

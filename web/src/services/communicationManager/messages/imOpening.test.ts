@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 
-const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];
+const [AL, BO, CY, DEE] = ['al@example.com', 'bo@example.com', 'cy@example.com', 'dee@example.com'];
 
 async function start() {
   const phone = await startSignedIn('communicationManager');
@@ -33,10 +33,15 @@ test('messages are opened with whom they reach', async () => {
   root.participantManager.getParticipant({ userid: CY });
   await seconds(1);
   root.participantManager.additionalFederatedIM['cy@im.example.com'] = CY;
-  const invited = ['BO@Example.com', 'cy@im.example.com', AL, 'fred@x.org', '0301234567'];
+  // She is still being looked up.
+  company.people.hire('dee');
+  root.participantManager.party(DEE);
+  const invited = ['BO@Example.com', 'cy@im.example.com', AL, 'fred@x.org', '0301234567', DEE];
   const heard = await told(() => manager.openIMSessionMultipleUsers(invited, 'c1', 'r2'));
   const added = heard.filter((event) => event.startsWith('addParticipant') || event.startsWith('IMSession'));
-  expect(added).toEqual([BO, CY, 'fred@x.org', AL].map((id) => `addParticipant ${id}`).concat('IMSessionCreated r2'));
+  expect(added).toEqual(
+    [BO, CY, 'fred@x.org', DEE, AL].map((id) => `addParticipant ${id}`).concat('IMSessionCreated r2'),
+  );
   const { members } = manager.library.conversations.getConversation('c1') ?? {};
   const types = Object.values(members?.users ?? {}).map(({ userid, type }) => [userid, type]);
   expect(types.slice(0, 3)).toEqual([

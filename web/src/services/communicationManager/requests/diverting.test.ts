@@ -30,10 +30,10 @@ test('a call is sent elsewhere', async () => {
   const redirect = (callId: string, to: string) => told(() => manager.redirect(callId, to, 'r'));
   const ringing = await callFrom('bo');
   const callRef = manager.getMyWuzAudioCallRef(ringing);
-  expect(await redirect(ringing, 'MOBILE')).toEqual([
-    `exchange redirect ${callRef} MOBILE`,
-    'ErrorOccurred r GLOBAL_ZUK_ERROR',
-  ]);
+  for (const kind of ['MOBILE', 'NOMADIC']) {
+    const refused = [`exchange redirect ${callRef} ${kind}`, 'ErrorOccurred r GLOBAL_ZUK_ERROR'];
+    expect(await redirect(ringing, kind)).toEqual(refused);
+  }
   expect(await redirect(ringing, 'nobody')).toEqual([]);
   expect(await redirect(ringing, '+49 30 1234567')).toEqual([`exchange redirect ${callRef} 00049301234567`]);
   expect(await redirect(ringing, '5002')).toEqual([]);
