@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
 import type { CCommunicationManager } from '../web/src/services/communicationManager';
 import type { CMessagingManager } from '../web/src/services/messagingManager';
 import type { CRoutingManager } from '../web/src/services/routingManager';
@@ -6,6 +7,7 @@ import { Company } from './server/company';
 import { startCalling } from './testing/calling';
 import { seconds } from './testing/middleware';
 import { place } from './testing/routing';
+import { startServices } from './testing/services';
 
 interface User {
   readonly calls: CCommunicationManager;
@@ -70,6 +72,14 @@ const CHANGES: [name: string, deed: Deed, next: Deed, asked: string, failures?: 
     'deleteAllCallBackRequests',
     ['onComMg_ErrorOccurred'],
   ],
+  [
+    'the deletion of all routing profiles',
+    ({ routing }) => routing.deleteAllRoutingProfiles('r'),
+    () => {},
+    'deleteAllProfiles',
+    ['onRoutingMgr_DeleteAllRoutingProfilesError', 'onRoutingMgr_ErrorOccurred'],
+    '8.0',
+  ],
 ];
 
 test.each(CHANGES)('%s whose answer gets lost does not come again over what he does next', async (...change) => {
@@ -94,4 +104,29 @@ test.each(CHANGES)('%s whose answer gets lost does not come again over what he d
   const actions = company.requests.slice(seen).map(({ headers }) => headers['soapaction'] ?? '');
   expect(actions.filter((action) => /^(?!get|restart|make)/.test(action) && action)).toEqual(asked.split(' '));
   expect(events().flatMap(([name]) => (name.includes('Error') ? name : []))).toEqual(failures);
+});
+
+/** What he sets for one thing of several. */
+const SETTINGS: [name: string, set: (core: ZUKCore, thing: string) => void][] = [
+  ['whose calls an assistant sees', (core, thing) => core.getManagetAssistant().setFilteringLevel(thing, 'bo', 'ALL')],
+  ['a list of contacts', (core, thing) => core.getContactList().setContactList(thing, ['5001'])],
+  ['the login to a group', (core, thing) => core.getSupervision().loginGroup(thing, 'BOTH')],
+  ['a number of his own', (core, thing) => core.getUserProfile()?.updateProfile({ [thing]: '5001' })],
+  ['a routing profile', (core, thing) => core.getRoutingManagement().setProfile(thing, 'x', undefined, undefined, '')],
+];
+
+test.each(SETTINGS)('%s is set again after a lost answer, but not over a newer setting', async (_name, set) => {
+  const { server, core, asked } = await startServices();
+  const handle = server.handle.bind(server);
+  server.handle = (request, reply) => handle(request, { ...reply, send: reply.cut });
+  set(core, 'home_number');
+  set(core, 'fax_number');
+  await seconds(0.1);
+  server.handle = handle;
+  set(core, 'home_number');
+  const first = asked();
+  await seconds(20);
+  const again = asked();
+  expect([first.length, again.length]).toEqual([2, 2]);
+  expect(again[1]).toBe(first[1]);
 });

@@ -117,8 +117,8 @@ class SoapTransport {
 
   readonly #queue = new CWebRequestQueue({ prefix: 'SOAPProxy', retryAfter: 5, cancelledStatus: this.CANCELED });
   #timeout = 120_000;
-  /** How often each thing has been changed. */
-  readonly #changes = new Map<string, number>();
+  /** The newest request under way that changes each thing. */
+  readonly #changing = new Map<string, WebRequest<XmlDocument | undefined>>();
 
   sendRequest(url: string, request: SOAPRequest | undefined, callback?: SoapCallback, options: SoapOptions = {}): void {
     if (!request) {
@@ -126,7 +126,11 @@ class SoapTransport {
       return;
     }
     const { raw, synchronous, keepAlive, lasting, once, changes } = options;
-    const isOvertaken = this.#follow(changes);
+    const isOvertaken = () => !!changes && this.#changing.get(changes) !== web;
+    /** From here on it can't be overtaken. Those before it are. */
+    const end = () => {
+      if (changes && !isOvertaken()) this.#changing.delete(changes);
+    };
     const credentials = options.credentialInfo ?? this.coreget_PUBLIC_ADDRESS_INFOS();
     const body = request.serialize();
     this.#statistics()?.sent(body.length);
@@ -147,12 +151,17 @@ class SoapTransport {
       lasting,
       mayRepeat: () => !once && !isOvertaken(),
       read: readXml,
-      onSuccess: (document, answer) => this.#handleAnswer(document, answer, request, callback, raw),
+      onSuccess: (document, answer) => {
+        end();
+        this.#handleAnswer(document, answer, request, callback, raw);
+      },
       onFailure: (failure) => {
         const told = isOvertaken() ? { ...failure, textStatus: this.OVERTAKEN } : failure;
+        end();
         this.#handleFailure(told, request, url, callback, keepAlive);
       },
     };
+    if (changes) this.#changing.set(changes, web);
     if (!keepAlive) {
       this.#queue.send(web);
       return;
@@ -177,14 +186,6 @@ class SoapTransport {
   clearAll(): void {
     XAB.log('SOAPProxy::clearAll');
     this.#queue.clearAll();
-  }
-
-  /** Counts a change. What it gives tells whether a newer one of the same has gone out. */
-  #follow(changes: string | undefined): () => boolean {
-    if (!changes) return () => false;
-    const count = (this.#changes.get(changes) ?? 0) + 1;
-    this.#changes.set(changes, count);
-    return () => this.#changes.get(changes) !== count;
   }
 
   #handleAnswer(

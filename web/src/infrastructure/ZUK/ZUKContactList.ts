@@ -44,11 +44,11 @@ export class ZUKContactList extends SoapClient {
       return;
     }
     const contacts = phoneNumbers.map((phoneNumber) => el('contact', { phoneNumber }));
-    this.#change('setContactList', [el('contactList', [el('name', name), ...contacts])], callback);
+    this.#change(name, 'setContactList', [el('contactList', [el('name', name), ...contacts])], callback);
   }
 
   removeContactList(listName: string, callback?: ChangeCallback): void {
-    this.#change('removeContactList', { listName }, callback);
+    this.#change(listName, 'removeContactList', { listName }, callback);
   }
 
   #read(action: string, content: XmlContent, callback?: ListsCallback): void {
@@ -57,7 +57,8 @@ export class ZUKContactList extends SoapClient {
     );
   }
 
-  #change(action: string, content: XmlContent, callback?: ChangeCallback): void {
-    this.call(action, content, within(`${action}Response`, text('resultCode')), errorFirst(callback));
+  #change(list: string, action: string, content: XmlContent, callback?: ChangeCallback): void {
+    const read = within(`${action}Response`, text('resultCode'));
+    this.call(action, content, read, errorFirst(callback), { changes: `contact list ${list}` });
   }
 }

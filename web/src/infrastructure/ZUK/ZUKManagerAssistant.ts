@@ -2,7 +2,7 @@ import { type AnsweredErrorFirst, errorFirst } from '../outcome';
 import { type NotificationContext, readNotificationContext } from '../records/managerAssistant';
 import { list, text, textOf, within, type XmlReader } from '../xmlReader';
 import type { XmlContent } from '../xmlWriter';
-import { SoapClient } from './soapClient';
+import { type ActionOptions, SoapClient } from './soapClient';
 import { XAB } from './XAB';
 
 /** The managers, then the assistants. Elements that are all empty name nobody. */
@@ -47,10 +47,17 @@ export class ZUKManagerAssistant extends SoapClient {
     filteringLevel: string,
     callback?: AnsweredErrorFirst<string>,
   ): void {
-    this.#ask('setFilteringLevel', { manager, assistant, filteringLevel }, text('resultCode'), callback);
+    const options = { changes: `calls of ${manager} to ${assistant}` };
+    this.#ask('setFilteringLevel', { manager, assistant, filteringLevel }, text('resultCode'), callback, options);
   }
 
-  #ask<T>(action: string, content: XmlContent, read: XmlReader<T>, callback?: AnsweredErrorFirst<T>): void {
-    this.call(action, content, within(`${action}Response`, read), errorFirst(callback));
+  #ask<T>(
+    action: string,
+    content: XmlContent,
+    read: XmlReader<T>,
+    callback?: AnsweredErrorFirst<T>,
+    options?: ActionOptions,
+  ): void {
+    this.call(action, content, within(`${action}Response`, read), errorFirst(callback), options);
   }
 }

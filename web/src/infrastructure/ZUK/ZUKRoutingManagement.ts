@@ -14,7 +14,7 @@ import {
 } from '../records/routing';
 import { flag, list, record, text, type XmlReader } from '../xmlReader';
 import { el, given, type SOAPObject } from '../xmlWriter';
-import { SoapClient } from './soapClient';
+import { type ActionOptions, SoapClient } from './soapClient';
 import { XAB } from './XAB';
 
 const readCapabilities = record<RoutingCapabilities>({
@@ -35,8 +35,8 @@ export class ZUKRoutingManagement extends SoapClient {
       namespace: '/ruv/ns/2011/10/03/zuk/routingManagementServiceSchema',
       loginName: true,
       errorTexts: ['cause', 'destinationType'],
-      // It would make a second profile.
-      once: ['createProfile'],
+      // These would make a second profile, or delete those made meanwhile.
+      once: ['createProfile', 'deleteAllProfiles'],
       changes: {
         setRoutes: 'routes',
         applyProfileRoutes: 'routes',
@@ -86,7 +86,8 @@ export class ZUKRoutingManagement extends SoapClient {
       given('profileName', name),
       ...deviceAndRoutes(outDeviceId, presentationRoute, forwardRoute),
     ];
-    this.#ask('setProfile', content, soapRouting.profile, resultFirst(cb), ` of profile ${id}`);
+    const options = { changes: `routing profile ${id}` };
+    this.#ask('setProfile', content, soapRouting.profile, resultFirst(cb), ` of profile ${id}`, options);
   }
 
   deleteProfiles(profileIds: readonly string[], cb?: Finished): void {
@@ -144,9 +145,16 @@ export class ZUKRoutingManagement extends SoapClient {
     cb?.();
   }
 
-  #ask<T>(action: string, content: (SOAPObject | undefined)[], read: XmlReader<T>, done: Done<T>, about = ''): void {
+  #ask<T>(
+    action: string,
+    content: (SOAPObject | undefined)[],
+    read: XmlReader<T>,
+    done: Done<T>,
+    about = '',
+    options?: ActionOptions,
+  ): void {
     XAB.log(`${action} of user ${this.core?.getUser()}${about}`);
-    this.call(action, content, read, done);
+    this.call(action, content, read, done, options);
   }
 }
 

@@ -1,4 +1,4 @@
-import { type Answered, type Done, errorFirst, type Finished, resultFirst } from '../outcome';
+import { type Answered, errorFirst, type Finished, resultFirst } from '../outcome';
 import { nothing } from '../reader';
 import {
   type Group,
@@ -9,8 +9,13 @@ import {
 } from '../records/groups';
 import { list, text, within, type XmlReader } from '../xmlReader';
 import { el, given } from '../xmlWriter';
-import { SoapClient } from './soapClient';
+import { type ActionOptions, SoapClient, type SoapDone, unlessOvertaken } from './soapClient';
 import { XAB } from './XAB';
+
+interface GroupRole {
+  readonly groupId: string;
+  readonly role?: string;
+}
 
 /** Groups whose members see each other's telephony state, on the servers that offer them over SOAP. */
 export class ZUKSupervision extends SoapClient {
@@ -41,11 +46,11 @@ export class ZUKSupervision extends SoapClient {
       callback?.({ resultCode: 'ERROR_INVALID_OPERATION', comment });
       return;
     }
-    this.#ask('loginGroup', { groupId, role }, nothing, errorFirst(callback));
+    this.#join('loginGroup', { groupId, role }, callback);
   }
 
   logoffGroup(groupId: string, callback?: Finished): void {
-    this.#ask('logoffGroup', { groupId }, nothing, errorFirst(callback));
+    this.#join('logoffGroup', { groupId }, callback);
   }
 
   /** Has the server push the states of the supervised members again. */
@@ -58,14 +63,19 @@ export class ZUKSupervision extends SoapClient {
     this.#ask('getGroupMode', { groupId }, text('groupMode'), resultFirst(callback));
   }
 
+  #join(action: string, group: GroupRole, callback?: Finished): void {
+    this.#ask(action, group, nothing, unlessOvertaken(errorFirst(callback)), { changes: `group ${group.groupId}` });
+  }
+
   #ask<T>(
     action: string,
-    group: { readonly groupId: string; readonly role?: string } | undefined,
+    group: GroupRole | undefined,
     read: XmlReader<T>,
-    done: Done<T>,
+    done: SoapDone<T>,
+    options?: ActionOptions,
   ): void {
     XAB.log(`${action} of user ${this.core?.getUser()}${group ? ` of group ${group.groupId}` : ''}`);
     const content = group && [el('groupId', group.groupId), given('role', group.role)];
-    this.call(action, content, within(`${action}Response`, read), done);
+    this.call(action, content, within(`${action}Response`, read), done, options);
   }
 }

@@ -5,8 +5,8 @@ import { readTelephonicState, type TelephonicCall } from '../records/telephonicS
 import { flag, list, outline, record, text, type XmlReader, type XmlScope } from '../xmlReader';
 import { given, type XmlContent } from '../xmlWriter';
 import type { Hub } from './hub';
-import { SOAPProxy, type SoapCallback, type SoapDocument } from './SOAPProxy';
-import { type ActionOptions, SoapClient } from './soapClient';
+import type { SoapCallback, SoapDocument } from './SOAPProxy';
+import { type ActionOptions, SoapClient, unlessOvertaken } from './soapClient';
 import { XAB } from './XAB';
 
 declare module './hub' {
@@ -272,15 +272,12 @@ export class ZUKTelephony extends SoapClient {
     this.send(action, content, ZUKTelephony.USE_TELEPHONY_STATE ? () => this.#updateLater() : undefined);
   }
 
-  /** Nothing but a failure is told, and that only while the user has done nothing newer of the kind. */
+  /** Nothing but a failure is told. */
   #act(action: string, content: XmlContent, callback?: Finished): void {
     const read = (answer?: SoapDocument) => {
       XAB.log(() => `ZUKTelephony::${action} succeeded : ${answer && outline(answer)}`);
     };
-    const done = errorFirst(callback);
-    this.call(action, content, read, (outcome, status) => {
-      if (status !== SOAPProxy.OVERTAKEN) done(outcome);
-    });
+    this.call(action, content, read, unlessOvertaken(errorFirst(callback)));
   }
 
   protected override send(action: string, content: XmlContent, callback?: SoapCallback, options?: ActionOptions): void {

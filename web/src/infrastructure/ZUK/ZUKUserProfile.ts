@@ -65,7 +65,7 @@ export class ZUKUserProfile extends SoapClient {
       return undefined;
     });
     const done = (outcome: Outcome<unknown>) => callback?.(outcome.ok ? undefined : outcome.error, requestId);
-    this.call('updateProfile', attributes, nothing, done);
+    this.call('updateProfile', attributes, nothing, done, { changes: `profile ${Object.keys(profile)}` });
   }
 
   #read(action: string, element: string, callback?: TextsCallback): void {

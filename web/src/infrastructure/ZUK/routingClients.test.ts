@@ -239,9 +239,9 @@ test('a profile or a message whose answer gets lost is not sent again', async ()
   company.server.reachable = false;
   soap().createProfile('Home', { destination: [DESK] }, undefined, 'd', done);
   company.core.getInstantMessaging().sendIm('im1', ['bo'], 'Hello');
-  soap().deleteAllProfiles();
+  soap().deleteProfiles(['1']);
   await seconds(1);
   company.server.reachable = true;
   await seconds(10);
-  expect(company.asked().map((body) => /<(\w+)Request/.exec(body)?.[1])).toEqual(['deleteAllProfiles']);
+  expect(company.asked().map((body) => /<(\w+)Request/.exec(body)?.[1])).toEqual(['deleteProfiles']);
 });

@@ -1,6 +1,6 @@
 import type { HttpAnswer } from '../../platform';
 import { logger } from '../logging';
-import { type Outcome, outcomeOf } from '../outcome';
+import { type Done, type Outcome, outcomeOf } from '../outcome';
 import { addContent, type XmlContent } from '../xmlWriter';
 import { namespaceUri } from './namespace';
 import {
@@ -32,7 +32,10 @@ interface SoapService {
   readonly errorTexts?: readonly ('cause' | 'destinationType')[];
   /** The actions that aren't repeated when their answer is missing. */
   readonly once?: readonly string[];
-  /** What actions change that the user may soon change again: they aren't repeated over a newer change of the same. */
+  /**
+   * What actions change that the user may soon change again: they aren't repeated over a newer change of the same. Where it
+   * is one of several things, the operation names it among its options.
+   */
   readonly changes?: Readonly<Partial<Record<string, string>>>;
 }
 
@@ -47,6 +50,11 @@ export interface ActionOptions extends SoapOptions {
 
 /** Takes the outcome. What the transport said of it follows, for the callers that get it. */
 export type SoapDone<T> = (outcome: Outcome<T>, status: string, detail: HttpAnswer | string) => void;
+
+/** For changes whose success is told by silence: it is no failure either when the user has made a newer one instead. */
+export function unlessOvertaken<T>(done: Done<T | undefined>): SoapDone<T> {
+  return (outcome, status) => done(status === SOAPProxy.OVERTAKEN ? { ok: true, value: undefined } : outcome);
+}
 
 /**
  * The client of one SOAP service. Its operations ask with `call` and put the outcome into the order of arguments that
