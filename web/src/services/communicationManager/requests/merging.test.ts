@@ -38,3 +38,19 @@ test("on the user's computer the softphone's sessions are linked anew", async ()
   await told(() => {}, 0.2);
   expect(links).toEqual([[pair.activeCallId, 'sip2']]);
 });
+
+test('the call that the exchange goes on with gets the session, also where it was the one on hold', async () => {
+  const { manager, company, talkTo, told, softphone } = await startAtComputer();
+  const pair = { heldCallId: await talkTo('bo'), activeCallId: await talkTo('cy') };
+  company.web.soap('ZukTelephony', 'merge', {});
+  softphone.play = () => {};
+  await told(() => manager.mergeCall(pair));
+  const { conversations } = company;
+  conversations.change(() => {
+    for (const { id, legs } of conversations.all.values()) {
+      for (const leg of legs) leg.state = id === pair.heldCallId ? 'ACTIVE' : 'GONE';
+    }
+  });
+  await told(() => {}, 5);
+  expect(Object.values(manager.conversationContexts)).toMatchObject([{ id: pair.heldCallId, SIPSessionId: 'sip2' }]);
+});

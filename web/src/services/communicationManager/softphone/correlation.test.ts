@@ -259,6 +259,15 @@ test.each([
   ]);
 });
 
+test('a call in which he talks, and whose session is lost, takes none that he begins for another call', async () => {
+  const { callOn, softphone, manager } = await startPyx('SOFTPHONE');
+  const former = await callOn('former', 'ACTIVE');
+  former.audioFsm.current = 'Conversation';
+  softphone.begin({ id: 'next', state: 'DIALING', party: '5002' });
+  softphone.change('next', 'ACTIVE');
+  expect(manager.associateConvContextWithSipContext('former')).toBeUndefined();
+});
+
 test('a call on the desk phone hides the session that carries it', async () => {
   const { manager, callOn, session, find } = await startPyx('DESKPHONE');
   const record = session('s1', '', { state: 'SIP_incoming' });

@@ -11,7 +11,7 @@ import type { CConversationContext } from '../context';
 import { mainDeviceState } from '../devices';
 import { audioLegs } from '../legs';
 import type { CLocalSIPConversationContext } from '../records';
-import { IN_CALL, linkedCall, partyOf } from './sessionRecords';
+import { linkedCall, partyOf } from './sessionRecords';
 import { hasSession, isHungUp, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
 
 /** Milliseconds after the softphone's word until the server's is looked at again. */
@@ -22,7 +22,7 @@ const CARRIES_CALL: readonly string[] = ['SIP_ringing', 'SIP_incoming', 'SIP_Con
 
 type Session = CLocalSIPConversationContext;
 
-/** A call without a session, in which the user hasn't hung up. */
+/** A call that may take a session: it has none, and the user hasn't hung up in it. */
 interface OpenCall {
   readonly context: CConversationContext;
   readonly call: CCall;
@@ -83,13 +83,14 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   associateConvContextWithSipContext_PYX_specific(callId: string): string | undefined {
     const { manager } = this;
     const context = manager.getConversationContext(callId);
-    const call = context?.conversation?.call;
-    if (!manager.root.isApplicationWithStackSip() || !context || !call?.getMyId('audio')) return undefined;
-    if (!hasSession(context) && !isHungUp(context)) this.#findSession(context, call);
+    if (!manager.root.isApplicationWithStackSip() || !context?.conversation?.call.getMyId('audio')) return undefined;
+    const open = openCall(context);
+    if (open) this.#findSession(open);
     return sessionOf(context);
   }
 
-  #findSession(context: CConversationContext, call: CCall): void {
+  #findSession(open: OpenCall): void {
+    const { context } = open;
     const mainDevice = this.#mainDevice();
     if (!mainDevice) return;
     this.manager.makeAuditOfMapOfSipContexts();
@@ -100,7 +101,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
       logger.debug(this.logCategory, `${context.id} : ${text}`);
     } else if (mainDevice === 'desk phone') this.#hideSession(context);
     else {
-      const session = this.#sessionOfSoftphone(context, call, state);
+      const session = this.#sessionOfSoftphone(open, state);
       if (session) linkBothWays(context, session);
     }
   }
@@ -112,10 +113,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   }
 
   #openCalls(): OpenCall[] {
-    return Object.values(this.manager.conversationContexts).flatMap((context) => {
-      const call = hasSession(context) || isHungUp(context) ? undefined : context.conversation?.call;
-      return call ? { context, call } : [];
-    });
+    return Object.values(this.manager.conversationContexts).flatMap((context) => openCall(context) ?? []);
   }
 
   #partyOf(number: string): Party {
@@ -205,11 +203,6 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
           manager.send_onComMg_sipCallIdLinkage(joined.id);
           return joined;
         }
-        // It brings another call than those in which he talks, unless one of them moves here.
-        for (const context of Object.values(manager.conversationContexts)) {
-          const isMoving = sipInfos.switchOperation || mainDeviceState(context) === 'RINGING_INCOMING';
-          if (!isMoving && IN_CALL.includes(context.audioFsm.current)) excludeList[context.id] = true;
-        }
         const caller = this.#partyOf(partyOf(this.manager, sipInfos));
         return calls.find((open) => open.state === 'RINGING_INCOMING' && isExpected(open, caller))?.context;
       }
@@ -228,8 +221,8 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     }
   }
 
-  #sessionOfSoftphone(context: CConversationContext, call: CCall, deviceState: string): Session | undefined {
-    const { id } = context;
+  #sessionOfSoftphone(open: OpenCall, deviceState: string): Session | undefined {
+    const { id } = open.context;
     const free = this.#freeSessions();
     switch (deviceState) {
       case 'RINGING_OUTGOING':
@@ -237,7 +230,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
       case 'RINGING_INCOMING':
         return free.find(({ state, pyx_correlation, sipRemotePartyNumber: number }) => {
           if (state === 'SIP_ringing') pyx_correlation.excludeList[id] = true;
-          return state === 'SIP_incoming' && number && isExpected({ context, call }, this.#partyOf(number));
+          return state === 'SIP_incoming' && number && isExpected(open, this.#partyOf(number));
         });
       case 'ACTIVE':
       case 'HELD':
@@ -255,6 +248,11 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   #freeSessions(): Session[] {
     return livingSessions(this.manager).filter(({ QadSessionId }) => QadSessionId === -1);
   }
+}
+
+function openCall(context: CConversationContext): OpenCall | undefined {
+  const call = hasSession(context) || isHungUp(context) ? undefined : context.conversation?.call;
+  return call && { context, call };
 }
 
 /** Lets the audio follow the call as it stands then: it may find its session. */

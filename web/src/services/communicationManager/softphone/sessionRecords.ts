@@ -2,6 +2,7 @@ import type { CLocalSipManager, SipInfos } from '../../localSipManager';
 import type { CCommunicationManager } from '..';
 import type { AudioState } from '../audio/audioMachine';
 import type { CConversationContext } from '../context';
+import { mainDeviceState } from '../devices';
 import { CLocalSIPConversationContext } from '../records';
 import { isHungUp } from './sipLink';
 
@@ -26,11 +27,17 @@ export function usesSecondStack(manager: CCommunicationManager): boolean {
 /** Makes a session's record, in place of an older one. */
 export function openRecord(
   manager: CCommunicationManager,
-  { sessionId, callUUID = '' }: SessionEvent,
+  { sessionId, callUUID = '', oldSessionId, switchOperation }: SessionEvent,
   state: CLocalSIPConversationContext['state'],
 ): CLocalSIPConversationContext {
   if (!sessionId) throw new Error('The softphone tells of a session without its id');
   const record = new CLocalSIPConversationContext(sessionId, callUUID, state);
+  // It brings another call than those in which the user talks, unless one of them moves here.
+  const hasMoved = !!oldSessionId || !!switchOperation || state === 'SIP_Connected';
+  for (const call of Object.values(manager.conversationContexts)) {
+    const isMoving = hasMoved || mainDeviceState(call) === 'RINGING_INCOMING';
+    if (!isMoving && IN_CALL.includes(call.audioFsm.current)) record.pyx_correlation.excludeList[call.id] = true;
+  }
   manager.sipContextsStorage[sessionId] = record;
   return record;
 }

@@ -1,3 +1,4 @@
+import { clear } from '../../../infrastructure/data';
 import { VIRTUAL_SIP_SESSION } from '../../../infrastructure/ids';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
@@ -57,6 +58,8 @@ export function relink(context: CConversationContext, sipSessionId: string): voi
 export function linkBothWays(context: CConversationContext, record: CLocalSIPConversationContext): void {
   relink(context, record.SIPSessionId);
   record.QadSessionId = context.id;
+  // Should its call end and the session go on, the exchange has joined the call to another one.
+  clear(record.pyx_correlation.excludeList);
 }
 
 /** Takes the link back from the host, where it was told of it. */
