@@ -111,6 +111,10 @@ export class CallingUser {
     if (event === 'newCommunication') this.shown.set(callId ?? '', 'Idle');
     if (callId && callState) this.shown.set(callId, callState);
     if (event === 'closeCommunication') this.shown.delete(callId ?? '');
+    // A session's notice is that of the call which it turns out to carry.
+    if (event === 'sipCallIdLinkage') {
+      this.notices = this.notices.map((one) => (one.sipSessionId === sipSessionId ? { callId, sipSessionId } : one));
+    }
     // A notice that comes again takes the place of the old one.
     if (event === 'audioMediaInvitation' || event === 'closeInvitation') {
       const isSame = (one: Line) =>

@@ -3,7 +3,7 @@ import type { ManagerSlot } from '../../web/src/services/managers';
 import type { ServerRequest } from '../server';
 import { type SignedIn, type StartOptions, seconds } from './middleware';
 import { place, pyxCompany, pyxSoftphoneCompany } from './routing';
-import { plugIn, startWithSoftphone, type TestSoftphone } from './softphone';
+import { plugIn, plugInForDeskPhone, startWithSoftphone, type TestSoftphone } from './softphone';
 
 export interface Calling extends SignedIn {
   readonly softphone: TestSoftphone;
@@ -27,12 +27,18 @@ export interface Calling extends SignedIn {
   told(step: () => void, duration?: number): Promise<string[]>;
 }
 
+interface CallingOptions extends StartOptions {
+  /** How the exchange and the softphone hear of each other. */
+  readonly plug?: typeof plugIn;
+}
+
 /** Starts the phone of "al" in a company whose exchange calls him on it, and follows it and other managers named. */
-export async function startCalling(options: StartOptions = {}, ...others: ManagerSlot[]): Promise<Calling> {
+export async function startCalling(options: CallingOptions = {}, ...others: ManagerSlot[]): Promise<Calling> {
   const phone = await startWithSoftphone('communicationManager', ...others, options);
   const { company, softphone, root, events } = phone;
   const login = options.login ?? 'al';
-  plugIn(softphone, company, login);
+  const { plug = plugIn } = options;
+  plug(softphone, company, login);
   const manager = root.communicationManager as CCommunicationManager;
   const callFrom = async (caller: string) => {
     const known = Object.keys(manager.conversationContexts);
@@ -78,16 +84,27 @@ export async function startCalling(options: StartOptions = {}, ...others: Manage
   };
 }
 
-/** The same for a PYX user at his computer. Its softphone is his phone, or takes the calls of his desk phone "5000". */
+/** The same on the desktop. */
+export async function startOnDesktop(options: CallingOptions = {}, localDeviceNumber = '65000'): Promise<Calling> {
+  const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
+  const phone = await startCalling({ ...options, frontEnd });
+  const sipConfig = { sipUser: { user_domain: 'uc.example.com' } };
+  Object.assign(phone.root.localSipManager, { sipConfig, localDeviceNumber });
+  return phone;
+}
+
+/** There for a PYX user: the softphone is his phone, or takes the calls of his desk phone "5000". */
 export async function startAtComputer(mode: 'SIP' | 'NOMADIC_SIP' = 'SIP'): Promise<Calling> {
   const company = mode === 'SIP' ? pyxSoftphoneCompany() : pyxCompany();
   company.routing.computer.mode = mode;
   company.routing.of('al').presentation = { destination: [place('PC', '5099', true)] };
-  const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
-  const phone = await startCalling({ company, frontEnd });
-  const sipConfig = { sipUser: { user_domain: 'uc.example.com' } };
-  Object.assign(phone.root.localSipManager, { sipConfig, localDeviceNumber: '5000' });
-  return phone;
+  return mode === 'SIP' ? startOnDesktop({ company }, '5000') : startOnDesktop({ company, plug: plugInForDeskPhone });
+}
+
+/** At his desk phone, from which a front end of its own places and answers his calls: no softphone rings. */
+export function startAtDeskPhone(company = pyxCompany()): Promise<Calling> {
+  const frontEnd = { zukAccess: 'ui_entry', managersToStart: [] };
+  return startCalling({ company, frontEnd, plug: () => {} });
 }
 
 function inShort({ path, body }: ServerRequest): string[] {

@@ -241,6 +241,100 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
   };
 }
 
+/** Milliseconds for which the session of a desk phone's calls outlives the last of them. */
+const LAST_END = 300;
+
+/**
+ * The same for a softphone that takes the calls of the user's desk phone. One session carries them all, whatever the
+ * exchange makes of each: it rings with the first, and ends with the last. Hanging it up ends them all.
+ */
+export function plugInForDeskPhone(softphone: TestSoftphone, { calls, conversations, people }: Company, login: string) {
+  const { devices, officePhone } = people.hire(login);
+  const { id: deviceId = '' } = devices[0] ?? {};
+  const ownDevice = devices.find(({ type }) => type === 'SOFTPHONE')?.id;
+  const userid = people.userIdOf(login);
+  let session: { readonly id: string; isTaken: boolean; isOver: boolean } | undefined;
+  let lastSession = 0;
+  const soon = (step: () => void, delay = SIP_DELAY) => void setTimeout(step, delay);
+  const carried = () =>
+    [...conversations.all.values()].flatMap((conversation) => {
+      const leg = conversation.legOf(userid, 'audio');
+      const isHere = leg?.deviceId === deviceId || leg?.deviceId === ownDevice;
+      return leg && isHere ? { ...leg, callRef: conversation.callRef } : [];
+    });
+  const begin = (isTaken: boolean) => {
+    session = { id: `sip${++lastSession}`, isTaken, isOver: false };
+    return session.id;
+  };
+  const take = () => {
+    if (!session || session.isTaken) return;
+    const { id } = session;
+    session.isTaken = true;
+    soon(() => {
+      if (session?.id === id) softphone.change(id, 'ACTIVE');
+    });
+  };
+  const end = ({ id }: { id: string }) => {
+    session = undefined;
+    softphone.end(id);
+    follow();
+  };
+
+  const follow = () => {
+    const legs = carried();
+    const [first] = legs;
+    if (session?.isOver) return;
+    if (!session && first) {
+      const id = begin(false);
+      const isCalled = first.state === 'RINGING_INCOMING';
+      const party = isCalled ? (people.find(first.creator)?.officePhone ?? first.creator) : officePhone;
+      soon(() => {
+        softphone.begin({ id, state: 'RINGING_INCOMING', party });
+        // It takes the calls that he has placed by itself.
+        if (!isCalled) take();
+      });
+    } else if (session && !first) {
+      const ending = session;
+      ending.isOver = true;
+      soon(() => end(ending), LAST_END);
+    }
+    // The exchange has answered for him.
+    if (legs.some(({ state }) => state === 'ACTIVE')) take();
+  };
+  conversations.onChange(follow);
+
+  softphone.onCommand = (command, given, more) => {
+    const id = String(given);
+    if (command === 'MakeAudioCall') {
+      const isFree = !session;
+      const dialled = isFree ? begin(true) : `sip${++lastSession}`;
+      softphone.begin({ id: dialled, state: 'DIALING', party: id, requestId: more as string });
+      soon(() => {
+        const callee = id.replace(/^sip:|@.*/g, '');
+        const answer = isFree && calls.act(login, 'makeCall', { deviceId, callee });
+        if (answer && !(answer instanceof Refusal)) {
+          softphone.change(dialled, 'ACTIVE');
+          return;
+        }
+        softphone.end(dialled, 'INVALID_NUMBER');
+        if (!isFree) return;
+        session = undefined;
+        follow();
+      });
+      return;
+    }
+    if (id !== session?.id || session.isOver) return;
+    const ringing = carried().filter(({ state }) => state === 'RINGING_INCOMING');
+    if (command === 'AcceptCall') {
+      take();
+      const { callRef } = ringing[0] ?? {};
+      if (callRef) soon(() => void calls.act(login, 'answer', { callRef }));
+    }
+    if (command === 'RejectCall') for (const { callRef } of ringing) calls.act(login, 'reject', { callRef });
+    if (command === 'HangupCall') for (const { callRef } of carried()) calls.act(login, 'dropMe', { callRef });
+  };
+}
+
 /** Starts the middleware of a user whose phone has a softphone, configured by the server and registered. */
 export async function startWithSoftphone(
   ...given: ManagerSlot[] | [...ManagerSlot[], StartOptions]

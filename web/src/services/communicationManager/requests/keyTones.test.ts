@@ -50,11 +50,9 @@ test('no key goes out after the web-service session has been lost for a moment',
 
 test("the softphone's own session carries the keys of a desk phone's call", async () => {
   const { manager, talkTo, told } = await startAtComputer('NOMADIC_SIP');
-  const callId = await talkTo('bo', '5000');
-  const context = manager.needConversationContext(callId);
-  context.SIPSessionId = 'SIP_MdwSession_1';
+  const callId = await talkTo('bo');
   const press = () => told(() => manager.sendDTMF(callId, '7', 'sip8', 'r'));
+  expect(await press()).toEqual(['softphone SendDTMF sip1 7']);
+  manager.needConversationContext(callId).pyxCorrelation.realSIPSessionId = undefined;
   expect(await press()).toEqual([`exchange sendDtmf ${manager.getMyWuzAudioCallRef(callId)} 5000 7`]);
-  context.pyxCorrelation.realSIPSessionId = 'sip9';
-  expect(await press()).toEqual(['softphone SendDTMF sip9 7']);
 });
