@@ -4,7 +4,7 @@ import { Backlog } from '../../backlog';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { hasSession, softphoneSession } from '../softphone/sipLink';
+import { hasSession, ownSession, softphoneSession } from '../softphone/sipLink';
 
 /** Keys that the user presses during a call. */
 export class KeyTones extends ManagerPart<CCommunicationManager> {
@@ -49,7 +49,6 @@ export class KeyTones extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const context = manager.getConversationContext(callId);
     if (!context || !hasSession(context)) return softphoneSession({ SIPSessionId: sipSessionId });
-    const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
-    return softphoneSession(context) ?? (isNomadic ? context.pyxCorrelation.realSIPSessionId : undefined);
+    return ownSession(context);
   }
 }

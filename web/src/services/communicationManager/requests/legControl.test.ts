@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startAtComputer } from '../../../../../dev/testing/calling';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { plugIn, startWithSoftphone } from '../../../../../dev/testing/softphone';
 import type { CCommunicationManager } from '..';
@@ -101,4 +102,10 @@ test('a call that the exchange places is followed until somebody talks, or it is
   manager.callPoolingForQOREntry('call:77');
   await seconds(1);
   expect(closed()).toEqual([['onComMg_closeCommunication', { callId: 'call:77', nbParticipantsLess: 0 }]]);
+});
+
+test("the softphone's own session is muted for a desk phone's call", async () => {
+  const { manager, talkTo, told } = await startAtComputer('NOMADIC_SIP');
+  const callId = await talkTo('bo');
+  expect(await told(() => manager.muteCall(callId, true))).toEqual(['softphone Mute sip1 true true']);
 });

@@ -8,7 +8,7 @@ import { changeOwnStatus, tellOwnStatus } from '../audio/ownStatus';
 import { audioLegs } from '../legs';
 import { audioLegsOf, findMember } from '../parties';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { sessionOf } from '../softphone/sipLink';
+import { ownSession } from '../softphone/sipLink';
 
 /** Milliseconds between two looks at a call that is being set up. */
 const NEXT_LOOK = 3000;
@@ -27,7 +27,7 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     manager.logCall();
     const context = manager.getConversationContext(callId);
-    const session = callId ? sessionOf(context) : sipSessionId;
+    const session = callId ? context && ownSession(context) : sipSessionId;
     if (!session) {
       logger.warn(this.logCategory, `The phone has no session to mute for the call ${callId}`);
       return;

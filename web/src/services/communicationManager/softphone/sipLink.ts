@@ -38,6 +38,13 @@ export function softphoneSession(context: Linked): string | undefined {
   return session?.startsWith(VIRTUAL_SIP_SESSION) ? undefined : session;
 }
 
+/** The softphone's own session that carries the call, also behind a made-up one. */
+export function ownSession(context: CConversationContext): string | undefined {
+  const { manager, pyxCorrelation } = context;
+  const isHidden = hasSession(context) && manager.isNomadic_sipModeCurrentlyUsed();
+  return softphoneSession(context) ?? (isHidden ? pyxCorrelation.realSIPSessionId : undefined);
+}
+
 /** The session that carries the call: the one that it has, or one that is found now. */
 export function findSession({ id, manager }: CConversationContext): string | undefined {
   return manager.root.isApplicationWithStackSip() ? manager.associateConvContextWithSipContext(id) : undefined;
