@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../../dev/server/webServices';
-import { startCalling } from '../../../../../dev/testing/calling';
+import { startAtComputer, startCalling } from '../../../../../dev/testing/calling';
 
 test('a call is declined where it rings', async () => {
   const { manager, callFrom, told, company, softphone, onEvent } = await startCalling();
@@ -68,4 +68,12 @@ test('a call that is sent to this phone is answered there', async () => {
   );
   expect(await redirect()).toContain('softphone AcceptCall sip1');
   expect(company.calls.callsOf('al')).toMatchObject([{ leg: { deviceId: '65000', state: 'ACTIVE' } }]);
+});
+
+test.each(['loggedin', 'disconnected'] as const)("a desk phone's call is declined, web services: %s", async (state) => {
+  const { manager, callFrom, company, told, root } = await startAtComputer('NOMADIC_SIP');
+  const callId = await callFrom('bo');
+  vi.spyOn(root.connectManager, 'zukConnectionState', 'get').mockReturnValue(state);
+  await told(() => manager.declineCall(callId, manager.needConversationContext(callId).SIPSessionId));
+  expect(company.calls.callsOf('bo')).toEqual([]);
 });

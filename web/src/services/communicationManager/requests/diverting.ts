@@ -3,7 +3,7 @@ import type { ServiceError } from '../../../infrastructure/outcome';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { hasSession } from '../softphone/sipLink';
+import { softphoneSession } from '../softphone/sipLink';
 import { blockOf } from './blockedDevices';
 import { askCallable } from './callableNumbers';
 import { needCallRef, unlessDone } from './requests';
@@ -14,17 +14,19 @@ export class Diverting extends ManagerPart<CCommunicationManager> {
   declineCall(callId: string, sipSessionId?: string, _requestId?: string): void {
     const { manager } = this;
     manager.logCall();
-    if (sipSessionId) {
-      softphoneOf(manager)?.RejectCall(sipSessionId);
+    const named = softphoneSession({ SIPSessionId: sipSessionId });
+    if (named) {
+      softphoneOf(manager)?.RejectCall(named);
       return;
     }
     const context = manager.needConversationContext(callId);
-    const { SIPSessionId = '' } = context;
-    if (hasSession(context)) {
+    const session = softphoneSession(context);
+    if (session) {
       // The softphone may answer at once.
       context.SIPSessionId = undefined;
-      softphoneOf(manager)?.RejectCall(SIPSessionId);
-    } else {
+      softphoneOf(manager)?.RejectCall(session);
+    } else if (manager.root.connectManager.zukConnectionState !== 'loggedin') manager.releaseCall(callId);
+    else {
       const answered = continued(this, (error?: ServiceError) => {
         if (error) manager.releaseCall(callId);
       });

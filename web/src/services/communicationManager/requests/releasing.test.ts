@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { Company } from '../../../../../dev/server/company';
 import type { Conversation } from '../../../../../dev/server/conversations';
 import { Refusal } from '../../../../../dev/server/webServices';
-import { startCalling } from '../../../../../dev/testing/calling';
+import { startAtComputer, startCalling } from '../../../../../dev/testing/calling';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { place, pyxCompany } from '../../../../../dev/testing/routing';
 import type { CCommunicationManager } from '..';
@@ -218,4 +218,39 @@ test('without a connection the call ends on the phone, and at the server once it
   manager.releaseCall(callId);
   expect(events()).toEqual([['onComMg_closeCommunication', { callId, nbParticipantsLess: 0 }]]);
   expect([asked(), context.hangUpUsingTamsa]).toEqual([['softphone HangupCall sip1'], 'HangUpMustBeDone']);
+});
+
+test('behind a call of the desk phone the microphone closes, though the exchange hears of nothing', async () => {
+  const { manager, talkTo, company, told, root } = await startAtComputer('NOMADIC_SIP');
+  const hangUp = (callId: string) => told(() => manager.releaseCall(callId), 5);
+  const isConnected = vi.spyOn(root.connectManager, 'isQadConnected').mockReturnValue(false);
+  // The exchange hears of it, and ends the session with its last call.
+  const asked = await hangUp(await talkTo('bo'));
+  expect([asked[0]?.split(' ')[1], asked.join().includes('softphone')]).toEqual(['dropMe', false]);
+  isConnected.mockRestore();
+
+  const [first, second] = [await talkTo('bo'), await talkTo('cy', '5000')];
+  company.reachable = false;
+  expect(await hangUp(first)).toEqual([]);
+  expect(await hangUp(second)).toEqual(['softphone HangupCall sip2']);
+  company.reachable = true;
+  await seconds(60);
+  expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
+});
+
+test.each(['hangs up', 'declines'])('what he %s during a break is over when it ends', async (deed) => {
+  const { manager, talkTo, callFrom, company, events } = await startAtComputer('NOMADIC_SIP');
+  const going = await talkTo('cy');
+  const callId = deed === 'declines' ? await callFrom('bo') : await talkTo('bo', '5000');
+  company.reachable = false;
+  await seconds(5);
+  if (deed === 'declines') manager.declineCall(callId);
+  else manager.releaseCall(callId);
+  await seconds(5);
+  events();
+  company.reachable = true;
+  await seconds(60);
+  expect(Object.keys(manager.conversationContexts)).toEqual([going]);
+  const shown = events().filter(([name]) => /Invitation$|MediaOpened|newComm/.test(name.replace('closeInv', '')));
+  expect([company.calls.callsOf('bo'), shown]).toEqual([[], []]);
 });

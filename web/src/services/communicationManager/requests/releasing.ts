@@ -1,7 +1,7 @@
 import type { CCallLeg } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
 import { continued, operation } from '../../../infrastructure/operation';
-import type { ServiceError } from '../../../infrastructure/outcome';
+import { isUnanswered, type ServiceError } from '../../../infrastructure/outcome';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
@@ -10,7 +10,7 @@ import { closeUnusedMessages } from '../messages/unusedMessages';
 import { forgetParties } from '../parties';
 import { endNewSession } from '../softphone/outgoingSessions';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { hasSession, livingSessions } from '../softphone/sipLink';
+import { hasSession, livingSessions, ownSession } from '../softphone/sipLink';
 import { giveUp } from './placingByServer';
 
 /** Milliseconds until messages that nobody has used are closed after the audio. */
@@ -27,6 +27,7 @@ const GRACE = 1800;
 export function showEnd(context: CConversationContext): void {
   const { id, manager, mediasStatus } = context;
   context.hangUpUsingTamsa = 'HangUpMustBeDone';
+  if (!canBeLeft(manager, manager.getMyWuzAudioCallRef(id))) endHiddenSession(context);
   Object.assign(mediasStatus, { audio: false, video: false });
   if (mediasStatus.im) {
     context.announceMedia();
@@ -36,6 +37,22 @@ export function showEnd(context: CConversationContext): void {
   manager.sendOnCloseCommunicationEvent(id, 0);
   // Until the server has heard of it, it tells of a call that the host takes to be over.
   context.MDWCallState = 'Idle';
+}
+
+/** Whether the exchange can be asked to end a call. */
+function canBeLeft({ root }: CCommunicationManager, callRef: string | undefined): callRef is string {
+  return !!callRef && root.connectManager.zukConnectionState === 'loggedin';
+}
+
+/**
+ * Ends the softphone's own session behind a made-up one, which the exchange ends with the last of its calls: where it can't
+ * hear of that, the user's microphone would stay open.
+ */
+function endHiddenSession(context: CConversationContext): void {
+  const { manager, pyxCorrelation } = context;
+  const { realSIPSessionId: session } = pyxCorrelation;
+  const others = Object.values(manager.conversationContexts).filter((other) => other !== context);
+  if (session && !others.some((other) => ownSession(other) === session)) softphoneOf(manager)?.HangupCall(session);
 }
 
 /** Hanging up. */
@@ -96,7 +113,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
       if (this.#leaveConference(context)) return false;
       this.#endSession(context);
     } else this.#endWithoutSession(context, sipSessionId);
-    this.#leaveCall(callId);
+    this.#leaveCall(context);
     if (manager.root.connectManager.isQadConnected()) {
       this.#dropLeg(context, sipSessionId === ended ? undefined : sipSessionId);
     }
@@ -148,20 +165,21 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
 
   /** False when the web services can't be asked. */
   #leave(callRef: string | undefined, answered?: (error?: ServiceError) => void): boolean {
-    const { library, root } = this.manager;
-    const isAsked = !!callRef && root.connectManager.zukConnectionState === 'loggedin';
-    if (isAsked) library.zukProtocol.dropMe(callRef, answered);
+    const { manager } = this;
+    const isAsked = canBeLeft(manager, callRef);
+    if (isAsked) manager.library.zukProtocol.dropMe(callRef, answered);
     else logger.warn(this.logCategory, `The web services can't be asked to end the call ${callRef}`);
     return isAsked;
   }
 
-  #leaveCall(callId: string): void {
-    const { manager } = this;
+  #leaveCall(context: CConversationContext): void {
+    const { id: callId, manager } = context;
     const leg = manager.myAudio(callId);
     const callRef = leg?.wuz_call_ref;
     const align = continued(this, (error?: ServiceError) => {
       const { resultCode, comment } = error ?? {};
       if (error) logger.warn(this.logCategory, `The call ${callId} can't be left : ${resultCode} ${comment}`);
+      if (error && isUnanswered(error)) endHiddenSession(context);
       const isUnknown = resultCode === 'ERROR_SERVICE' && comment?.includes('Call Reference not found');
       if (!error || isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, leg, callRef));
     });
