@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { startAtComputer } from '../../../../../dev/testing/calling';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 import type { AudioState } from './audioMachine';
@@ -135,4 +136,14 @@ test('older servers tell of each device: only the one that carries the call ends
   context.SIPSessionId = 'sip1';
   expect(await update('', [AL, [...GONE, 'override_phone=5999']])).toBe('Conversation');
   expect(await update('', [AL, [...GONE, `override_phone=${AL}`]])).toBe('Idle');
+});
+
+test("a call to the desk phone shows, though the softphone's session of the last one ends while it rings", async () => {
+  const { talkTo, company, events } = await startAtComputer('NOMADIC_SIP');
+  await talkTo('bo');
+  company.calls.act('bo', 'dropMe');
+  company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5000' });
+  await seconds(1);
+  const notices = events().filter(([name]) => name.endsWith('Invitation'));
+  expect(notices.at(-1)?.[0]).toBe('onComMg_audioMediaInvitation');
 });

@@ -127,10 +127,11 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     if (context.isLocalUserTheCaller() !== false && !hasAnswered) return;
     for (const leg of ownAudio(context, legs)) {
       if (codeOf(leg) === LegCode.connected) return audioFsm.ev_offHook(call);
-      if (!manager.isRCCActivated) continue;
+      // The notice goes with the session of the desk phone's last call, where that ends just now, and comes with the next.
+      if (!manager.isRCCActivated && !manager.isNomadic_sipModeCurrentlyUsed(id)) continue;
       // The softphone's own notice becomes that of the call.
       const isFound = manager.me.isPyx && !!findMissingSession(context);
-      manager.openCallToastNotification(id, leg.creator, isFound);
+      if (isFound || manager.isRCCActivated) manager.openCallToastNotification(id, leg.creator, isFound);
     }
   },
 
