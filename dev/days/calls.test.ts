@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { startAtComputer, startCalling } from '../testing/calling';
+import { startAtComputer, startAtDeskPhone, startCalling, startOnDesktop } from '../testing/calling';
 import { seconds } from '../testing/middleware';
 import { pyxSoftphoneCompany } from '../testing/routing';
 import { CallingUser } from './callingUser';
@@ -18,6 +18,11 @@ const KNOWN = [14, 241, 1001, 1055, 1182, 1297];
 const KNOWN_PYX = [111, 64301];
 /** The same at his computer, where he is called, hands a call on, and gets it back, while the connection is broken. */
 const KNOWN_COMPUTER = [12, 50, 50372];
+/** There the calls of his desk phone come to him: one rings as the last one ends, and he hangs up during a break. */
+const KNOWN_NOMADIC = [57, 165];
+const KNOWN_DESKTOP = [4];
+/** Calls are held, sent on and taken back at the desk phone alone. */
+const KNOWN_DESK_PHONE = [4, 1318];
 
 async function live(seed: number, starting = startCalling()): Promise<Day> {
   const decide = dice(seed);
@@ -115,3 +120,8 @@ testDays('day %i on a PYX phone ends well', KNOWN_PYX, (seed) =>
   live(seed, startCalling({ company: pyxSoftphoneCompany() })),
 );
 testDays('day %i at a PYX computer ends well', KNOWN_COMPUTER, (seed) => live(seed, startAtComputer()));
+testDays('day %i at a computer that takes the calls of the desk phone ends well', KNOWN_NOMADIC, (seed) =>
+  live(seed, startAtComputer('NOMADIC_SIP')),
+);
+testDays('day %i on the desktop ends well', KNOWN_DESKTOP, (seed) => live(seed, startOnDesktop()));
+testDays('day %i at the desk phone ends well', KNOWN_DESK_PHONE, (seed) => live(seed, startAtDeskPhone()));
