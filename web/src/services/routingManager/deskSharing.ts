@@ -64,10 +64,13 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     });
     // After a break the state of the main device comes only so: the server doesn't push it again.
     manager.hear(manager.root.participantManager, 'onParticipantMgr_localParticipantChange', apply);
-    manager.hear(manager, 'onRoutingMgr_StateChanged', () => {
-      if (this.#isRestartDue)
-        manager.library.zukProtocol.refreshDevicesState(continued(manager, () => this.#restart()));
-    });
+    // A change that fails tells no state.
+    for (const event of ['onRoutingMgr_StateChanged', 'onRoutingMgr_ErrorOccurred'] as const) {
+      manager.hear(manager, event, () => {
+        const restart = continued(manager, () => this.#restart());
+        if (this.#isRestartDue) manager.library.zukProtocol.refreshDevicesState(restart);
+      });
+    }
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_stopped', (told) => this.#stopped(told?.requestId));
     manager.hear(nativeInterface, 'onNativeInterface_miniUA_error', (told) => this.#failed(told?.requestId));
   }

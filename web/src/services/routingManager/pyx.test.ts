@@ -259,6 +259,14 @@ test('a mini user agent that has stopped is started again only while the user ne
   expect(commands()).toEqual([]);
   await reconnect();
   await goOn();
+
+  // He tries another phone just then, in vain.
+  await stop();
+  routing.setRoutes(routeTo('OTHER'), undefined, undefined, 'r2');
+  expect(await told(() => {}, 2)).toEqual([]);
+  commands();
+  expect(await told(miniUA('error', 'r2'))).toHaveLength(1);
+  expect(commands().slice(1)).toEqual(restarted);
 });
 
 test('a desk set is out of service once the server tells so', async () => {
