@@ -24,7 +24,16 @@ const LONGEST_PUT_OUT = 10_000;
 export class OutOfService extends ManagerPart<CRoutingManager> {
   override start(): void {
     const { manager } = this;
+    const { participantManager } = manager.root;
     manager.hear(manager.library.jebEvents, 'onDeviceStateModified', (device) => this.#followDevice(device));
+    // After a break the new state comes only so: the server doesn't push it again.
+    manager.hear(participantManager, 'onParticipantMgr_localParticipantChange', () => {
+      const { localParticipant } = participantManager;
+      const { participant, mainDevice: deviceId } = localParticipant;
+      const state = localParticipant.getDataOfThisDevice(deviceId)?.state;
+      const isAwaited = state === 'OUT_OF_SERVICE' && manager.pendingApiRequests.all('putOutOfService').length > 0;
+      if (isAwaited) this.#followDevice({ loginName: participant?.login ?? '', deviceId, state });
+    });
   }
 
   /** Succeeds once the server has told the device's new state. */

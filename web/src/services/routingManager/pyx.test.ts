@@ -293,6 +293,14 @@ test('a desk set is out of service once the server tells so', async () => {
   expect(await told(putDesk('IN_SERVICE'))).toEqual([`ErrorOccurred ${linked} ERROR_PUTOUTOFSERVICE_DEVICE`]);
   expect(await told(miniUA('started'), 10)).toEqual(['ErrorOccurred r6 GLOBAL_TIMEOUT_ERROR']);
 
+  // The line breaks just then.
+  expect(await told(putOut('5000', 'r8'))).toEqual([]);
+  company.reachable = false;
+  await told(putDesk('OUT_OF_SERVICE'));
+  company.reachable = true;
+  expect((await told(() => {}, 8))[0]).toBe('RequestSuccess r8');
+  await told(putDesk('IN_SERVICE'));
+
   company.people.hire('al', { userType: 'PYX' });
   const { routing: other, told: heard } = await startRouting({ company });
   const refused = ['ErrorOccurred r7 LOGGED_USER_NOT_PYX_USER'];
