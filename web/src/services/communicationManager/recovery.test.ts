@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../dev/server';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
+import { startCalling } from '../../../../dev/testing/calling';
 import {
   type Middleware,
   type SignedIn,
@@ -28,14 +29,14 @@ function heard({ events }: SignedIn): string[] {
 }
 
 /** The connection breaks, something happens just before that or later, and it comes back. Gives what the host hears. */
-async function breakOff(phone: SignedIn, step = () => {}, before = () => {}): Promise<string[]> {
+async function breakOff(phone: SignedIn, step: () => unknown = () => {}, before = () => {}): Promise<string[]> {
   const { company } = phone;
   heard(phone);
   company.reachable = false;
   before();
   company.session.pipe?.cut();
   await seconds(1);
-  step();
+  await step();
   await seconds(5);
   const told = [...heard(phone), 'back'];
   company.reachable = true;
@@ -93,7 +94,7 @@ test('who has answered and was sent on during a break talks on, and sees no noti
     await answer();
     company.calls.act('bo', 'blindTransfer', { transferTo: '5002' });
   };
-  expect(await breakOff(phone, () => void sendOn())).toEqual([
+  expect(await breakOff(phone, sendOn)).toEqual([
     'closeInvitation',
     'sipSessionConnected',
     'back',
@@ -119,7 +120,7 @@ test('a call is over that was answered, held and ended during a break, where its
     await seconds(1);
     calls.act('bo', 'dropMe');
   };
-  const told = await breakOff(phone, () => void live());
+  const told = await breakOff(phone, live);
   const states = told.filter((text) => text.startsWith('updateCall'));
   expect(states).toEqual(['updateCallMediaState Hold', 'updateCallMediaState Idle']);
   expect(context.mediasStatus).toMatchObject({ audio: false, im: true });
@@ -195,30 +196,47 @@ test.each(['as the connection breaks', 'during the break'])(
   },
 );
 
-test('whoever leaves a call during a break, and is called into it again, can leave it later', async () => {
-  const { phone, answer, context, company, softphone } = await startRinging();
-  const { calls, conversations } = company;
-  await answer();
-  const act = async (login: string, action: string, args = {}) => {
-    calls.act(login, action, args);
-    await seconds(0.2);
-  };
-  await act('bo', 'addParticipant', { callee: '5002' });
-  await act('cy', 'answer');
-  // The messages go on without a call.
-  conversations.change(() => {
-    const chat = conversations.begin(BO, context.id);
-    for (const userid of [AL, BO]) conversations.addLeg(chat, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
-  });
-  const leaveAndComeBack = async () => {
+test.each([
+  ['during a break', undefined],
+  ['at his desk during a break', 'desk1'],
+  ['while his pipe is silent', undefined],
+])(
+  'whoever leaves a call %s is asked when he is called into it again, and can leave it later',
+  async (when, deviceId) => {
+    const phone = await startCalling();
+    const { company, manager, softphone } = phone;
+    const { calls, conversations } = company;
+    const callId = await phone.talkTo('bo', deviceId);
+    const context = manager.getConversationContext(callId);
+    const act = async (login: string, action: string, args = {}) => {
+      calls.act(login, action, args);
+      await seconds(0.5);
+    };
+    await act('bo', 'addParticipant', { callee: '5002' });
+    await act('cy', 'answer');
+    // The messages go on without a call.
+    conversations.change(() => {
+      const chat = conversations.begin(BO, callId);
+      for (const userid of [AL, BO]) conversations.addLeg(chat, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
+    });
+    softphone.commands();
+    const comeBack = async () => {
+      await act('al', 'dropMe');
+      heard(phone);
+      await act('bo', 'addParticipant', { callee: '5000' });
+      expect([heard(phone), softphone.commands()]).toEqual([['audioMediaInvitation'], []]);
+      softphone.onCommand('AcceptCall', 'sip2');
+    };
+    const isNoticed = when.endsWith('break');
+    if (!isNoticed) {
+      Object.assign(company.session.pipe ?? {}, { write: () => true });
+      await comeBack();
+    }
+    expect(await breakOff(phone, isNoticed ? comeBack : undefined)).not.toContain('updateCallMediaState Idle');
     await act('al', 'dropMe');
-    await act('bo', 'addParticipant', { callee: '5000' });
-    softphone.onCommand('AcceptCall', 'sip2');
-  };
-  expect(await breakOff(phone, () => void leaveAndComeBack())).not.toContain('updateCallMediaState Idle');
-  await act('al', 'dropMe');
-  expect([heard(phone).includes('updateCallMediaState Idle'), context.audioFsm.current]).toEqual([true, 'Idle']);
-});
+    expect([heard(phone).includes('updateCallMediaState Idle'), context?.audioFsm.current]).toEqual([true, 'Idle']);
+  },
+);
 
 test('a call stays while nobody says which ones live, and is on hold as the exchange says', async () => {
   const { phone, answer, hangUpUnheard, manager, context, company } = await startRinging();

@@ -1,3 +1,4 @@
+import { codeOf, LegCode } from '../../../infrastructure/conversation';
 import { present } from '../../../infrastructure/data';
 import { logger } from '../../../infrastructure/logging';
 import type { ParticipantJson } from '../../participantManager';
@@ -32,7 +33,8 @@ export function sessionRings(manager: CCommunicationManager, event: SessionEvent
   Object.assign(record.sipCapabilities, present({ answer, drop, sendDtmf }));
   record.sipRemotePartyNumber = partyOf(manager, event) || record.sipRemotePartyNumber;
   if (typeof isAnonymous === 'boolean') record.callerIsUsingAnonymousMode = isAnonymous;
-  const call = findCall(manager, event) ?? linkedCall(manager, record);
+  const found = findCall(manager, event) ?? linkedCall(manager, record);
+  const call = found && hasLeft(found, event) ? undefined : found;
   if (call) {
     if (IN_CALL.includes(call.audioFsm.current)) record.QadSessionId = call.id;
     else linkBothWays(call, record);
@@ -86,6 +88,18 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
       return;
   }
   if (manager.root.traits.unitTest) manager.unitTestFinished = true;
+}
+
+/**
+ * The user has left a call in which he talks for all that the server has told: it calls him in again, and doesn't move it.
+ * His session has ended, or a break has hidden what he has done on another device. A move that he has asked for is marked.
+ */
+function hasLeft(call: CConversationContext, { switchOperation }: SessionEvent): boolean {
+  const { id, manager, audioFsm, tag } = call;
+  if (!IN_CALL.includes(audioFsm.current) || hasSession(call) || switchOperation) return false;
+  const leg = manager.myAudio(id);
+  const hasTalkedHere = leg?.device_id === softphoneOf(manager)?.localDeviceNumber;
+  return tag === 'disconnected' || (!!leg && hasTalkedHere && codeOf(leg) === LegCode.connected);
 }
 
 /** The user's call comes to the phone, or somebody is added to it. */

@@ -214,7 +214,12 @@ test('a call comes over to the phone, but nobody else can open the microphone', 
   softphone.begin({ id: 's2', state: 'RINGING_INCOMING', party: '5000', tags });
   softphone.change('s2', 'ACTIVE');
   expect([softphone.commands(), manager.sipContextsStorage]).toEqual([[['AcceptCall', 's2']], {}]);
-  const { callRef } = company.calls.callsOf('al')[0] ?? {};
+  // The server may have told of the call before, and nobody marks the switch.
+  const { callUUID = '', callRef } = company.conversations.all.get('conv-1') ?? {};
+  softphone.begin({ id: 's3', state: 'RINGING_INCOMING', party: '5000', callUUID });
+  await seconds(1);
+  expect(softphone.commands()).toEqual([['AcceptCall', 's3']]);
+  softphone.end('s3');
   company.calls.act('al', 'switchDevice', { callRef, deviceId: 'desk1', otherDeviceId: '65000' });
   await seconds(1);
   expect(softphone.commands()).toEqual([['AcceptCall', 'sip1']]);
