@@ -85,7 +85,7 @@ export class CConversationContext extends CUnsubscribeAll {
   };
   /** The presentation's latest event, for the user when he comes back into the messages. */
   presentationInfo: PresentationInfo | undefined;
-  /** The user has left the conference that he owns. */
+  /** The user has left, whoever owns the conference: when he comes back, the host hears of everything anew. */
   ownerHasLeftItsConf = false;
 
   // What carries the call

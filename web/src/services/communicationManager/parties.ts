@@ -38,6 +38,7 @@ export function forgetParty(context: CConversationContext, party: Party): void {
 
 /** The user has left: if he comes back, the host hears of everybody again. */
 export function forgetParties(context: CConversationContext): void {
+  context.ownerHasLeftItsConf = true;
   clear(context.eventParticipantAddedAlreadySent);
   clear(context.participantsStatus);
 }

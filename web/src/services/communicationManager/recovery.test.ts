@@ -14,6 +14,7 @@ import { CIM } from '../../infrastructure/im';
 import { el } from '../../infrastructure/xmlWriter';
 import type { MessagesSource } from '../historyManager';
 import type { CCommunicationManager } from '.';
+import { pretendLegDropped } from './pretendedMessages';
 
 const AL = 'al@example.com';
 const BO = 'bo@example.com';
@@ -301,6 +302,28 @@ test('messages go on as the server tells, and a presentation that it does not te
   const ended = ['closeCommunication', `removeParticipant ${BO}`, 'closeInvitation', 'closeCommunication'];
   expect(await breakOff(phone, end)).toEqual(['back', ...ended]);
   expect([manager.conversationContexts, conversations.conversations]).toEqual([{}, {}]);
+});
+
+test("whoever comes back into somebody else's messages sees who still writes in them", async () => {
+  const phone = await startSignedIn('communicationManager');
+  const { conversations } = phone.company;
+  const join = (...userids: string[]) =>
+    conversations.change(() => {
+      const chat = conversations.begin(BO, 'c1');
+      for (const userid of userids) conversations.addLeg(chat, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
+    });
+  join(AL, BO);
+  await seconds(1);
+  heard(phone);
+  const manager = phone.root.communicationManager as CCommunicationManager;
+  const call = manager.library.conversations.getCall('c1');
+  const leg = call?.getMyId('im');
+  // After a break the server hasn't told him again, and tells him later.
+  if (call && leg) pretendLegDropped(manager, call, leg);
+  expect(heard(phone)).toEqual(['closeCommunication']);
+  join(AL);
+  await seconds(1);
+  expect(heard(phone)).toEqual(['newCommunication', 'addParticipant', 'addParticipant']);
 });
 
 test('messages that end after a second break end, though the first one had hardly been mended', async () => {

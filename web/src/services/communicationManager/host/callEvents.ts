@@ -8,6 +8,7 @@ import { replaceHiddenLeg } from '../audio/hiddenLeg';
 import type { CConversationContext } from '../context';
 import { deviceFor, settleDevice } from '../devices';
 import { type CallState, eventLine } from '../events';
+import { forgetParties } from '../parties';
 import { carriedByPhone, hasSession, SIP_NOT_YET_DEFINED } from '../softphone/sipLink';
 
 /** Telling the host how a communication's call stands. */
@@ -89,7 +90,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     manager.announce('onComMg_closeCommunication', [info]);
     if (!context) return;
     context.event_onComMg_newCommunication_AlreadySent = false;
-    if (manager.me.owns({ userid: context.communicationInformations.owner })) context.ownerHasLeftItsConf = true;
+    forgetParties(context);
   }
 
   @operation('callId', 'callState')

@@ -99,7 +99,6 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
     const nbParticipantsLess = Object.keys(members.users).length;
     manager.announce('onComMg_closeCommunication', [{ callId: id, nbParticipantsLess }]);
     context.event_onComMg_newCommunication_AlreadySent = false;
-    context.ownerHasLeftItsConf ||= manager.me.owns({ userid: context.communicationInformations.owner });
     forgetParties(context);
   }
 }

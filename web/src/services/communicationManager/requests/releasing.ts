@@ -7,7 +7,6 @@ import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import { isNamedByReference, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';
-import { forgetParties } from '../parties';
 import { endNewSession } from '../softphone/outgoingSessions';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { hasSession, livingSessions, ownSession } from '../softphone/sipLink';
@@ -222,10 +221,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     this.#hangUp(otherSessionId);
     const isPlaced = !!conversation && audioFsm.current === 'WaitMakeCallRinging';
     if (conversation && !isPlaced) this.#endAudio(context);
-    if (!conversation || (!mediasStatus.im && !mediasStatus.presentation)) {
-      manager.sendOnCloseCommunicationEvent(id, 0);
-      forgetParties(context);
-    }
+    if (!conversation || (!mediasStatus.im && !mediasStatus.presentation)) manager.sendOnCloseCommunicationEvent(id, 0);
     // His leg is still to come, and is dropped then. The host has heard of the end before.
     if (isPlaced) manager.markAsClosing(id);
   }
