@@ -189,10 +189,12 @@ test.each(['as the connection breaks', 'during the break'])(
       vi.spyOn(company.calls, 'act').mockReturnValueOnce({});
       manager.releaseCall(context.id, 'sip1');
       softphone.end('sip1');
+      // The other one doesn't know it.
+      setTimeout(() => company.calls.act('bo', 'hold'), 100);
     };
     const told = await (when === 'during the break' ? breakOff(phone, hangUp) : breakOff(phone, undefined, hangUp));
     expect(told.slice(0, 2)).toEqual(['closeCommunication', 'back']);
-    expect(told).not.toContain('updateCallMediaState Conversation');
+    expect(told.filter((text) => /Conversation|Hold/.test(text))).toEqual([]);
     expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
   },
 );

@@ -9,7 +9,7 @@ import type { CConversationContext } from '../context';
 import { deviceFor, settleDevice } from '../devices';
 import { type CallState, eventLine } from '../events';
 import { forgetParties } from '../parties';
-import { carriedByPhone, hasSession, SIP_NOT_YET_DEFINED } from '../softphone/sipLink';
+import { carriedByPhone, hasSession, isHungUp, SIP_NOT_YET_DEFINED } from '../softphone/sipLink';
 
 /** Telling the host how a communication's call stands. */
 export class CallEvents extends ManagerPart<CCommunicationManager> {
@@ -98,6 +98,8 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     this.send_onComMg_sipCallIdLinkage(callId);
     const context = manager.needConversationContext(callId);
+    // The server tells how the call goes on before it can hear that the user has left it.
+    if (callState !== 'Idle' && isHungUp(context)) return;
     if (!context.callMediaAlreadyOpened) {
       const text =
         "onComMg_updateCallMediaState event is sent while event 'onComMg_callMediaOpened' is not yet sent !!!!!!";
