@@ -38,6 +38,8 @@ export class CLocalSIPConversationContext {
     /** The host shows the server call's notice already. */
     doNotOpenToastInSipOnly: boolean;
   } = { excludeList: keyedRecord(), doNotOpenToastInSipOnly: false };
+  /** The user has muted himself in a call that it carries. */
+  isMuted = false;
   /** It stays behind a server call that has a session id of its own for the host. */
   physicalSessionHiddenToUI = false;
   /** It carries the video of a conference and nothing else. */

@@ -12,6 +12,7 @@ import { findMissingSession, findSession, hasSession, linkBothWays, SIP_NOT_YET_
 import { endAudio, forgetRequests, stopWatchdog } from './audioEnd';
 import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
 import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
+import { matchMicrophone } from './computerSessions';
 
 /** How the machine came into its state. */
 export interface Entered {
@@ -124,6 +125,7 @@ export const AUDIO_STATES: AudioStates = {
       default:
         showRunningCall(context);
     }
+    matchMicrophone(context);
   },
 
   onServiceInitiated() {},

@@ -5,10 +5,11 @@ import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
 import { endsAudio, hasAudio } from '../legs';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { findMissingSession, findSession, hasSession, softphoneSession } from '../softphone/sipLink';
+import { findMissingSession, findSession, hasSession, hiddenSession } from '../softphone/sipLink';
 import { stopWatchdog } from './audioEnd';
 import type { AudioState } from './audioMachine';
 import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
+import { matchMicrophone } from './computerSessions';
 
 type Update = (context: CConversationContext, call: CCall, legs: readonly CCallLeg[]) => void;
 
@@ -191,10 +192,8 @@ function othersWith(
 
 /** The softphone's own session that rings behind a made-up one, where the user's desk phone is his computer. */
 function ringingBehind(context: CConversationContext): string | undefined {
-  const { manager, pyxCorrelation } = context;
-  const { realSIPSessionId } = pyxCorrelation;
-  const isHidden = !softphoneSession(context) && manager.isNomadic_sipModeCurrentlyUsed();
-  return isHidden && manager.getSipContext(realSIPSessionId)?.state === 'SIP_incoming' ? realSIPSessionId : undefined;
+  const session = hiddenSession(context);
+  return context.manager.getSipContext(session)?.state === 'SIP_incoming' ? session : undefined;
 }
 
 // The user is called
@@ -256,6 +255,7 @@ function followDevice(context: CConversationContext, call: CCall, { device_id }:
   if (findMissingSession(context)) {
     manager.send_onComMg_sipCallIdLinkage(id);
     context.announceMedia();
+    matchMicrophone(context);
   }
   const tellAgain = () => manager.sendOnUpdateCommunication(id, context.MDWCallState);
   if ((context.connectedDevice ?? '') !== (device_id ?? '')) tellAgain();

@@ -2,6 +2,7 @@ import { logger } from '../../../infrastructure/logging';
 import type { CConversationContext } from '../context';
 import { eventLine } from '../events';
 import { softphoneOf } from '../softphone/sessionRecords';
+import { hiddenSession } from '../softphone/sipLink';
 
 /*
  * While the computer takes a PYX user's calls (`../softphone/computerModes.ts`), the host may have been shown the
@@ -20,6 +21,16 @@ export function leaveComputer(context: CConversationContext, device: string | un
   context.pyxCorrelation.realSIPSessionId = undefined;
   context.SIPSessionId = undefined;
   context.sipCallIdLinkageAlreadySent = false;
+}
+
+/** The session of a desk phone's calls is muted as the host shows it for the one in which the user talks now. */
+export function matchMicrophone(context: CConversationContext): void {
+  const { manager, participantsStatus } = context;
+  const record = manager.getSipContext(hiddenSession(context));
+  const isMuted = participantsStatus[manager.me.userId ?? '']?.sipMuted === true;
+  if (!record || record.isMuted === isMuted) return;
+  record.isMuted = isMuted;
+  softphoneOf(manager)?.Mute(record.SIPSessionId, true, isMuted);
 }
 
 /** Takes back what the host shows of the session, before it hears that the server call has it. */

@@ -104,8 +104,24 @@ test('a call that the exchange places is followed until somebody talks, or it is
   expect(closed()).toEqual([['onComMg_closeCommunication', { callId: 'call:77', nbParticipantsLess: 0 }]]);
 });
 
-test("the softphone's own session is muted for a desk phone's call", async () => {
-  const { manager, talkTo, told } = await startAtComputer('NOMADIC_SIP');
-  const callId = await talkTo('bo');
-  expect(await told(() => manager.muteCall(callId, true))).toEqual(['softphone Mute sip1 true true']);
+test('whoever has muted himself in one call of his desk phone is heard in the next, and not when he comes back', async () => {
+  const { manager, talkTo, told, company, softphone } = await startAtComputer('NOMADIC_SIP');
+  const muted = async (step: () => void) => (await told(step, 3)).filter((line) => line.startsWith('softphone'));
+  const mute = (isMuted: boolean) => [`softphone Mute sip1 true ${isMuted}`];
+  const first = await talkTo('bo');
+  expect(await muted(() => manager.muteCall(first, true))).toEqual(mute(true));
+  expect(await muted(() => void talkTo('cy', '5000'))).toEqual(mute(false));
+  const [, second = ''] = Object.keys(manager.conversationContexts);
+  // The first one is on hold.
+  for (const isMuted of [false, true]) expect(await muted(() => manager.muteCall(first, isMuted))).toEqual([]);
+  expect(await muted(() => manager.alternateCall({ callId: first }))).toEqual(mute(true));
+  expect(await muted(() => manager.alternateCall({ callId: second }))).toEqual(mute(false));
+  expect(await muted(() => manager.alternateCall({ callId: first }))).toEqual(mute(true));
+  // The softphone goes on with the call in another session.
+  const goOn = () => {
+    softphone.end('sip1');
+    softphone.begin({ id: 'sip2', state: 'ACTIVE', party: '5001' });
+    company.calls.act('bo', 'hold');
+  };
+  expect(await muted(goOn)).toEqual(['softphone Mute sip2 true true']);
 });

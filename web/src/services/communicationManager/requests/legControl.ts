@@ -8,7 +8,7 @@ import { changeOwnStatus, tellOwnStatus } from '../audio/ownStatus';
 import { audioLegs } from '../legs';
 import { audioLegsOf, findMember } from '../parties';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { ownSession } from '../softphone/sipLink';
+import { hiddenSession, ownSession } from '../softphone/sipLink';
 
 /** Milliseconds between two looks at a call that is being set up. */
 const NEXT_LOOK = 3000;
@@ -32,7 +32,13 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
       logger.warn(this.logCategory, `The phone has no session to mute for the call ${callId}`);
       return;
     }
-    softphoneOf(manager)?.Mute(session, true, mute);
+    // Another call may have the session meanwhile: he is muted when he comes back to this one.
+    const isWaiting = context?.audioFsm.current === 'OnHold' && hiddenSession(context) === session;
+    if (!isWaiting) {
+      softphoneOf(manager)?.Mute(session, true, mute);
+      const record = manager.getSipContext(session);
+      if (context && record) record.isMuted = mute;
+    }
     if (context && changeOwnStatus(context, 'sipMuted', mute)) tellOwnStatus(context);
   }
 

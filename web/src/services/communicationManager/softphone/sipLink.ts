@@ -38,11 +38,17 @@ export function softphoneSession(context: Linked): string | undefined {
   return session?.startsWith(VIRTUAL_SIP_SESSION) ? undefined : session;
 }
 
+/** The softphone's own session behind a made-up one. It carries all calls of the user's desk phone. */
+export function hiddenSession(context: CConversationContext): string | undefined {
+  const isHidden = hasSession(context) && !softphoneSession(context);
+  return isHidden && context.manager.isNomadic_sipModeCurrentlyUsed()
+    ? context.pyxCorrelation.realSIPSessionId
+    : undefined;
+}
+
 /** The softphone's own session that carries the call, also behind a made-up one. */
 export function ownSession(context: CConversationContext): string | undefined {
-  const { manager, pyxCorrelation } = context;
-  const isHidden = hasSession(context) && manager.isNomadic_sipModeCurrentlyUsed();
-  return softphoneSession(context) ?? (isHidden ? pyxCorrelation.realSIPSessionId : undefined);
+  return softphoneSession(context) ?? hiddenSession(context);
 }
 
 /** The session that carries the call: the one that it has, or one that is found now. */
