@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { Refusal } from '../../../../../dev/server/webServices';
 import { startAtComputer } from '../../../../../dev/testing/calling';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { plugIn, startWithSoftphone } from '../../../../../dev/testing/softphone';
@@ -103,6 +104,23 @@ test('a call that the exchange places is followed until somebody talks, or it is
   await seconds(1);
   expect(closed()).toEqual([['onComMg_closeCommunication', { callId: 'call:77', nbParticipantsLess: 0 }]]);
 });
+
+test.each(['the exchange', 'the connection'])(
+  'such a call is still followed after %s has failed for a while',
+  async (what) => {
+    const { company, root, events } = await startSignedIn('communicationManager');
+    const closed = () => events().filter(([name]) => name === 'onComMg_closeCommunication');
+    if (what === 'the connection') company.reachable = false;
+    else company.web.soap('ZukTelephony', 'getTelephonicState', () => new Refusal('ERROR_SERVICE', 'Busy'));
+    (root.communicationManager as CCommunicationManager).callPoolingForQOREntry('call:77');
+    await seconds(30);
+    expect(closed()).toEqual([]);
+    company.web.soap('ZukTelephony', 'getTelephonicState', () => []);
+    company.reachable = true;
+    await seconds(60);
+    expect(closed()).toEqual([['onComMg_closeCommunication', { callId: 'call:77', nbParticipantsLess: 0 }]]);
+  },
+);
 
 test('whoever has muted himself in one call of his desk phone is heard in the next, and not when he comes back', async () => {
   const { manager, talkTo, told, company, softphone } = await startAtComputer('NOMADIC_SIP');

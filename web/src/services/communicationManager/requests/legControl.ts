@@ -88,14 +88,19 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
   @operation({ names: ['callRefToSupervise'], called: true })
   callPoolingForQOREntry(callRefToSupervise: string): void {
     const { manager } = this;
+    const lookAgain = () => {
+      manager.later(NEXT_LOOK, 'callPoolingForQOREntry', () => this.callPoolingForQOREntry(callRefToSupervise));
+    };
     const look = continued(this, (calls?: readonly TelephonicCall[]) => {
-      if (!calls) throw new Error("The user's calls can't be read");
-      const call = calls.find(({ callRef }) => callRef === callRefToSupervise);
-      if (call && !call.legs.some(({ media, state }) => media === 'AUDIO' && state === 'ACTIVE')) {
-        manager.later(NEXT_LOOK, 'callPoolingForQOREntry', () => this.callPoolingForQOREntry(callRefToSupervise));
-      } else manager.announce('onComMg_closeCommunication', [{ callId: callRefToSupervise, nbParticipantsLess: 0 }]);
+      const call = calls?.find(({ callRef }) => callRef === callRefToSupervise);
+      const isTalking = call?.legs.some(({ media, state }) => media === 'AUDIO' && state === 'ACTIVE');
+      // Without an answer nobody knows.
+      if (!calls || (call && !isTalking)) lookAgain();
+      else manager.announce('onComMg_closeCommunication', [{ callId: callRefToSupervise, nbParticipantsLess: 0 }]);
     });
-    manager.library.zukProtocol.getTelephonicState(look);
+    if (manager.root.connectManager.zukConnectionState === 'loggedin') {
+      manager.library.zukProtocol.getTelephonicState(look);
+    } else lookAgain();
   }
 
   #lecture(callId: string, isToBegin: boolean): void {
