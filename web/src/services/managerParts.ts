@@ -47,8 +47,12 @@ export abstract class ManagerPart<M extends AnyManager = AnyManager> {
 type ManagerClass = abstract new (...args: any[]) => AnyManager;
 type Method = (...args: never[]) => unknown;
 
-/** What a part offers, or a table of operations (`operationsOf`). */
-type Offered<P> = { [K in Exclude<keyof P, keyof ManagerPart> as P[K] extends Method ? K : never]: P[K] };
+/** What a part offers, or a table of operations (`operationsOf`). With `Pick` an editor finds the callers of a method. */
+type Offered<P> = Pick<P, OfferedNames<P>>;
+type OfferedNames<P> = { [K in Exclude<keyof P, keyof ManagerPart>]: P[K] extends Method ? K : never }[Exclude<
+  keyof P,
+  keyof ManagerPart
+>];
 type OfferedByAll<P extends readonly unknown[]> = P extends readonly [infer First, ...infer Rest]
   ? Offered<First> & OfferedByAll<Rest>
   : unknown;
