@@ -16,7 +16,7 @@ export class Undertaking {
   }
 
   /** Runs the step. False when something else has begun in it: that counts then, and the caller stops. */
-  isUndisturbed(step: () => void): boolean {
+  runUndisturbed(step: () => void): boolean {
     const number = this.#number;
     step();
     return number === this.#number;

@@ -85,7 +85,7 @@ export class CNetwork {
   /** Ends what is under way. Whoever has signed out stays so. False when somebody has begun anew as he heard of it. */
   #stop(): boolean {
     this.#session.beginAt(this.#session.stage === 'signedOut' ? 'signedOut' : 'stopped');
-    const isUndisturbed = this.#session.isUndisturbed(() => this.#commands.queue.clearAll());
+    const isUndisturbed = this.#session.runUndisturbed(() => this.#commands.queue.clearAll());
     this.#session.clearAllTimeouts();
     return isUndisturbed;
   }
@@ -231,7 +231,7 @@ export class CNetwork {
         this.#log(`CNetwork::EndSession() reason=${reason}, errno=${errno}`);
         this.#session.timers.bixKeepAlive._clearInterval('EndSession');
         this.#session.timers.pendingRepair._clearTimeout('EndSession');
-        const isUndisturbed = this.#session.isUndisturbed(() => this.#pipe.kill('EndSession received.'));
+        const isUndisturbed = this.#session.runUndisturbed(() => this.#pipe.kill('EndSession received.'));
         // Whoever heard of that may have signed in at once.
         if (isUndisturbed || this.#session.stage !== 'signingIn') this.#repair('end_session');
       },
@@ -352,7 +352,7 @@ export class CNetwork {
     const announce = () => {
       if (ANNOUNCED.includes(reason)) this.#messages.simulate('EndSession', 'attempting_reconnect');
     };
-    if (!this.#stop() || !this.#session.isUndisturbed(announce)) return;
+    if (!this.#stop() || !this.#session.runUndisturbed(announce)) return;
     this.#session.beginAt('repairing');
     const onDelay = this.#session.later('repair', () => this.#reconnect(reason, label));
     this.#session.timers.pendingRepair._setTimeout(onDelay, repairDelay(this.#repairIndex));

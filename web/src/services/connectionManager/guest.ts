@@ -26,7 +26,7 @@ export class JoiningAsGuest extends ManagerPart<CQORConnectMgr> {
         if (isToLogOut) logout.begin();
       },
     ];
-    if (!steps.every((step) => this.#connection.isUndisturbed(step)) || !logout.settle()) return;
+    if (!steps.every((step) => this.#connection.runUndisturbed(step)) || !logout.settle()) return;
     this.#connection.dropPlans();
     this.#takeGuest();
     const join = () => sessionServer.signIn(nickname, undefined, false, confParams);

@@ -27,7 +27,7 @@ export class LoggingIn extends ManagerPart<CQORConnectMgr> {
     const announce = () => {
       root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'LOGIN_IN_PROGRESS' }]);
     };
-    if (!this.#connection.isUndisturbed(announce)) return;
+    if (!this.#connection.runUndisturbed(announce)) return;
     if (logger.getSessionId() !== username) logger.setSessionId(username);
     library.enableLibLogging('logger', false);
     this.#connection.lastLogin.take({ server: this.#serverOf(server), username });
@@ -135,7 +135,7 @@ export class LoggingIn extends ManagerPart<CQORConnectMgr> {
   /** False when the host has begun something else as it heard of the old pipe's end. */
   #beginLogin(): boolean {
     this.#connection.dropPlans();
-    return this.#connection.isUndisturbed(() => this.#connection.sessionServer.endOldPipe());
+    return this.#connection.runUndisturbed(() => this.#connection.sessionServer.endOldPipe());
   }
 
   #serverOf(login: string | undefined): string | undefined {

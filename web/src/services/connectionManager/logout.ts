@@ -48,7 +48,7 @@ export class Logout {
       if (webServices.isInUse) webServices.stop();
     };
     // Whoever logs in as he hears of the first channel's end has ended the other one.
-    if (this.#connection.isUndisturbed(stop)) sessionServer.logoutIfLive();
+    if (this.#connection.runUndisturbed(stop)) sessionServer.logoutIfLive();
   }
 
   /** A channel's session has ended, by itself or as asked. When the other had ended before, it has told. */
@@ -67,7 +67,7 @@ export class Logout {
     this.beginNow?.();
     if (!this.wasAsked) return true;
     const { sessionServer, zuk } = this.#connection;
-    return this.#connection.isUndisturbed(() => {
+    return this.#connection.runUndisturbed(() => {
       sessionServer.endOldPipe();
       zuk.begin('loggedout');
       const isTold = this.#state !== 'asked';

@@ -17,8 +17,9 @@ export class Sending extends ManagerPart<CHistoryManager> {
   @operation('item', 'doNotLogNewHistoryItemEvent')
   sendNewHistoryItemEvent(item: CHistoryItem, doNotLogNewHistoryItemEvent = false): void {
     const json = this.#tell(item);
-    if (!json?.id || !json.participants.length || FURTHER_PARTIES.some((role) => this.#isAwaited(item, role, json)))
-      return;
+    if (!json?.id || !json.participants.length) return;
+    const unknown = FURTHER_PARTIES.filter((role) => hasLoginAlone(json[role]));
+    if (unknown.some((role) => this.#waitFor(role, item, json))) return;
     if (doNotLogNewHistoryItemEvent) this.manager.dispatch('onHistoryMgr_newItem', [json]);
     else this.manager.announce('onHistoryMgr_newItem', [json]);
   }
@@ -55,10 +56,9 @@ export class Sending extends ManagerPart<CHistoryManager> {
     return numbers.length === 1 && numbers[0]?.includes('session_') ? undefined : json;
   }
 
-  /** Whether the item waits for a party of whom nothing but his login is known. In the end it goes without him. */
-  #isAwaited(item: CHistoryItem, role: FurtherParty, json: HistoryItemJson): boolean {
-    const { type, phoneNumber, userid, login }: ParticipantJson = json[role] ?? {};
-    if (type !== 'PENDING' || phoneNumber || userid) return false;
+  /** Sends the item again when more may be known of a party. False once that took too long: it goes without him. */
+  #waitFor(role: FurtherParty, item: CHistoryItem, json: HistoryItemJson): boolean {
+    const { login } = json[role] ?? {};
     const time = (login && item.waitingLoopNumber[login]) || 1;
     if (!login || time >= GIVE_UP) {
       logger.warn(this.logCategory, `The item ${item.id} is sent without ${login}`);
@@ -82,4 +82,8 @@ export class Sending extends ManagerPart<CHistoryManager> {
     });
     return true;
   }
+}
+
+function hasLoginAlone(party: ParticipantJson | undefined): boolean {
+  return party?.type === 'PENDING' && !party.phoneNumber && !party.userid;
 }
