@@ -18,7 +18,7 @@ beforeEach(async () => {
   ({ company } = middleware);
   ({ connectManager } = root);
   library = root.getProtectedObject('core') as CCoreLibrary;
-  library.user.onChange({}, () => {
+  library.user.onReplaced({}, () => {
     isOther = true;
   });
   acceptServers(root);

@@ -64,7 +64,7 @@ test('sessions, dial lists and recordings are loaded together, once at a time', 
     dialListLoaded: false,
   });
   expect(list.recordings.conference['77']?.id).toBe('r1');
-  server.user.change();
+  server.user.replace();
   expect([list.broadcasts, list.groups, list.recordings.conference]).toEqual([{}, {}, {}]);
 });
 

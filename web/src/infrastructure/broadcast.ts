@@ -161,7 +161,7 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
         delete this.broadcasts[id];
       },
     });
-    server.user.onChange(this, () => {
+    server.user.onReplaced(this, () => {
       clear(this.groups);
       clear(this.broadcasts);
       this.#isLoading = false;

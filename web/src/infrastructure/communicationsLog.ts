@@ -24,7 +24,7 @@ export class CCommunicationsLog extends CEventDispatcher<typeof EVENTS> {
   constructor(library: CCoreLibrary) {
     super(EVENTS);
     this.#library = library;
-    library.user.onChange(this, this.#forget);
+    library.user.onReplaced(this, this.#forget);
   }
 
   get logCategory(): string {

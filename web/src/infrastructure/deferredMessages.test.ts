@@ -54,7 +54,7 @@ test('the messages are those of the server, which says what becomes of them', ()
   // Another message under a known id takes its place, the first one's, too.
   add('1');
   expect([told(), list.messages.map((message) => message?.state)]).toEqual([['1 new'], [undefined, undefined, 'new']]);
-  server.user.change();
+  server.user.replace();
   expect([list.messages, list.getCounts(), heard]).toEqual([[], { old: 0, new: 0 }, []]);
 });
 

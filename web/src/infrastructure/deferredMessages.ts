@@ -83,7 +83,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
       },
       Initialize: () => this.#reset(),
     });
-    server.user.onChange(this, () => {
+    server.user.onReplaced(this, () => {
       this.#reset();
       this.#retry._clearTimeout();
     });

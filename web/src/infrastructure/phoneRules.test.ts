@@ -50,12 +50,12 @@ test('rules are asked for until some are there, and whoever waits always hears',
 
 test('another user gets none of the rules, not even late ones', () => {
   push('1', '2', '3', '^9', '');
-  server.user.change();
+  server.user.replace();
   expect([rules.isLoaded(), rules.dialPrefix]).toEqual([false, {}]);
   session.answer('bix', ANSWER);
   const onLoad = vi.fn();
   rules.load(onLoad);
-  server.user.change();
+  server.user.replace();
   wait(1);
   expect([rules.isLoaded(), onLoad.mock.calls.length]).toEqual([false, 0]);
 });

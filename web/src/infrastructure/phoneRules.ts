@@ -30,7 +30,7 @@ export class CPhoneRules {
         this.#rules = readRules(everyOther(rules, 0), everyOther(rules, 1));
       },
     });
-    server?.user.onChange(this, () => {
+    server?.user.onReplaced(this, () => {
       this.dialPrefix = {};
       this.#rules = [];
     });

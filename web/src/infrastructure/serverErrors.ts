@@ -105,7 +105,7 @@ export class CError extends CEventDispatcher<ErrorEvents> {
   constructor(server: CQORServer) {
     super(EVENTS);
     this.#server = server;
-    server.user.onChange(this, () => {
+    server.user.onReplaced(this, () => {
       this.#lastCallId = undefined;
       this.#lastIMCallId = undefined;
       this.#lastUpdatedCallId = undefined;

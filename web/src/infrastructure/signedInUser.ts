@@ -11,11 +11,11 @@ export class SignedInUser extends Undertaking {
   readonly #keepers: (() => void)[] = [];
 
   /** The step brings its owner back to the state in which it was before the first user. Earlier keepers forget first. */
-  onChange(owner: object, forget: () => void): void {
+  onReplaced(owner: object, forget: () => void): void {
     this.#keepers.push(guard(owner, 'forgetUser', forget));
   }
 
-  change(): void {
+  replace(): void {
     this.begin();
     for (const forget of this.#keepers) forget();
   }

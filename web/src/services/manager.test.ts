@@ -197,7 +197,7 @@ test('a manager starts once, and forgets a user when somebody else signs in', ()
   connect();
   expect(Object.keys(groups)).toEqual(['a']);
   const late = user.whileCurrent(() => left.push('late'));
-  user.change();
+  user.replace();
   late();
   connect();
   expect([Object.keys(groups), left]).toEqual([[], ['first', 'again', 'first']]);

@@ -115,7 +115,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
       if (custom) handler.updateErrToEvent(customErrors(custom));
       return handler;
     });
-    this.#library.user.onChange(this, () => {
+    this.#library.user.onReplaced(this, () => {
       this.forgetUser();
       for (const part of this.#parts) part.forgetUser();
     });
@@ -287,7 +287,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   ): void {
     const { connectManager } = this.#root;
     let isFirst = true;
-    this.#library.user.onChange(this, () => {
+    this.#library.user.onReplaced(this, () => {
       isFirst = true;
     });
     const connect = (event: ConnectSuccess) => {

@@ -51,7 +51,7 @@ export class ZUKCore extends ClientRegistry {
     super();
     this.rebuildClients();
     this.user = user;
-    user.onChange(this, () => this.#forgetUser());
+    user.onReplaced(this, () => this.#forgetUser());
     const { keepAlivePeriod } = frontEnd(applicationType);
     const framework = () => this.getApiFwk();
     const askAccount = () => this.#askAccount();

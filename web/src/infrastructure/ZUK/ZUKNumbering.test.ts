@@ -90,7 +90,7 @@ test('another user or another server begins anew', async () => {
     return asked().filter((body) => body.includes('<phoneNumber>')).length;
   };
   expect([await ask(), await ask()]).toEqual([1, 0]);
-  core.user.change();
+  core.user.replace();
   expect([await ask(), await ask()]).toEqual([1, 0]);
   core.startLocators(PRIVATE, undefined, true);
   await seconds(1);

@@ -89,7 +89,7 @@ test("another user doesn't get the list, even when his own can't be loaded", asy
   client.getHistory({}, true);
   await seconds(1);
   expect(client.getComLogArray()).toHaveLength(5);
-  services.core.user.change();
+  services.core.user.replace();
   expect(client.getHistory(undefined, false)).toEqual([]);
 });
 

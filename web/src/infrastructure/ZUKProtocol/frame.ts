@@ -44,7 +44,7 @@ export class Frame {
   constructor({ ui_type, user = new SignedInUser() }: FacadeOptions = {}) {
     this.#ui_type = ui_type;
     this.#user = user;
-    user.onChange(this, () => this.#forgetLogin());
+    user.onReplaced(this, () => this.#forgetLogin());
   }
 
   @operation({ text: "ERROR in CZUKProtocol::createZukCore : ZUK core isn't created ! " })

@@ -365,7 +365,7 @@ test('ten thousand conferences are loaded at once, and forgotten with their user
   wait(1);
   expect([Object.keys(list.conference).length, told().length]).toEqual([10_001, 20_002]);
   const start = vi.getRealSystemTime() ?? 0;
-  server.user.change();
+  server.user.replace();
   expect((vi.getRealSystemTime() ?? 0) - start).toBeLessThan(1000);
   expect([list.conference, list.conferenceById, told()]).toEqual([{}, {}, []]);
 });

@@ -89,7 +89,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     };
     // Whoever else hears it still finds the conferences.
     hear(this, server, { DeleteConference: onDelete }, { priority: 9 });
-    server.user.onChange(this, () => this.#forgetUser());
+    server.user.onReplaced(this, () => this.#forgetUser());
   }
 
   get logCategory(): string {

@@ -146,6 +146,6 @@ test('nothing that was read for the last user reaches the next one', async () =>
   list.storeFavouritesLocalStorage(record());
   list.restoreFavouritesLocalStorage();
   list.removeUnknownFavouriteFromFavouritesLocalStorage();
-  server.user.change();
+  server.user.replace();
   expect([await told(), list.users, Object.keys(await stored())]).toEqual([[], {}, [BO]]);
 });

@@ -170,7 +170,7 @@ describe('with a server that keeps the contacts', () => {
     const { groups, users, usersByLoginName, usersByOfficePhone, tempUsers } = list;
     session.answer('get_buddy_presence', '');
     push('NewBuddyRequest', 'dee@example.com', 'contact');
-    server.user.change();
+    server.user.replace();
     wait(10);
     expect([heard, groups, users, usersByLoginName, usersByOfficePhone, tempUsers]).toEqual([[], {}, {}, {}, {}, {}]);
   });
@@ -344,7 +344,7 @@ test('what a front end has kept counts until the server has sent its list', asyn
   expect([Object.keys(late.groups), Object.keys(late.users)]).toEqual([['~'], [BO]]);
 
   second.restoreFromCache();
-  server.user.change();
+  server.user.replace();
   await vi.advanceTimersByTimeAsync(1);
   expect([second.groups, second.users]).toEqual([{}, {}]);
 });

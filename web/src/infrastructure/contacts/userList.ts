@@ -43,7 +43,7 @@ export class CUserList extends ContactCommands {
       },
     });
     if (isFromServer) this.#followServer();
-    user?.onChange(this, () => {
+    user?.onReplaced(this, () => {
       this.clearAll();
       this.#waits.clear();
       this.#cache.takeUnconfirmed();

@@ -363,7 +363,7 @@ test('another user finds no conversation and no history', () => {
   manager.loadHistory(() => {});
   wait(1);
   heard.length = 0;
-  server.user.change();
+  server.user.replace();
   session.push('UpdateCall', 'c1', 'owner=bo@uc');
   wait(1);
   expect([manager.history, manager.hasHistory('c1'), call.owner]).toEqual([[], undefined, '']);

@@ -60,7 +60,7 @@ export class CConversationManager extends CEventDispatcher<typeof EVENTS> {
     };
     hear(this, server, messages, { priority: 1 });
     this.#routeErrors();
-    server.user.onChange(this, () => {
+    server.user.onReplaced(this, () => {
       for (const callid of Object.keys(this.conversations)) this.remove(callid);
       this.history = [];
       this.#isHistoryLoaded = false;

@@ -195,7 +195,7 @@ test('another user inherits nothing, late answers neither', () => {
   al.setZukUserInfo({ ...newAccount(), firstName: 'Al', devicesList: [{ id: 'd', type: '', label: '', subType: '' }] });
   events(() => al.updateAvatarList());
   al.updateAvatarList();
-  server.user.change();
+  server.user.replace();
   wait(1);
   expect(al).toMatchObject({ firstName: '', devices: [], avatars: [], avatarIds: {}, type: 'UNKNOWN' });
   expect([al.userInfo.userid, push('UpdateBuddy', AL, 'online'), heard]).toEqual([undefined, 0, []]);

@@ -106,7 +106,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
       device.state = state;
       return this.#announceChange();
     });
-    server.user.onChange(this, () => {
+    server.user.onReplaced(this, () => {
       this.#endSession();
       this.userInfo = new CUser();
       Object.assign(this, UNKNOWN);

@@ -88,7 +88,7 @@ test('locations and their devices come from the server alone', () => {
   ]);
   expect(push('DeletePhoneNumber', 'constructor')).toEqual([]);
 
-  server.user.change();
+  server.user.replace();
   expect([phones.phones, phones.regPhoneId, phones.locationId, heard]).toEqual([{}, undefined, undefined, []]);
 });
 

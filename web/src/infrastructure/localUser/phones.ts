@@ -60,7 +60,7 @@ export class CUserPhones extends CEventDispatcher<typeof EVENTS> {
         this.#add(device, is_reg);
       },
     });
-    server.user.onChange(this, () => {
+    server.user.onReplaced(this, () => {
       clear(this.phones);
       this.regPhoneId = undefined;
       this.locationId = undefined;

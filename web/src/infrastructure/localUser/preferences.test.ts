@@ -57,7 +57,7 @@ test('everything is saved that is no map, the server’s own settings too', () =
   expect(Object.entries(saved())).toEqual(Object.entries(changed));
 
   // Another user has the defaults again, and hears of his own changes only.
-  server.user.change();
+  server.user.replace();
   expect(saved()).toEqual(defaults);
   expect([prefs.settingsChanged(), prefs.settingsChanged('screen_name')]).toEqual([false, false]);
   expect(onChange).toHaveBeenCalledTimes(1);

@@ -75,7 +75,7 @@ export class CUserPreferences extends withSettings(CEventDispatcher<typeof EVENT
   constructor(server: CQORServer) {
     super(EVENTS);
     this.#server = server;
-    server.user.onChange(this, () => {
+    server.user.onReplaced(this, () => {
       clear(this as unknown as KeyedRecord<unknown>);
       this.loadFromObj(this.#defaults);
       // Nothing has changed, and nothing stood there before.

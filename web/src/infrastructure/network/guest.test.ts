@@ -99,7 +99,7 @@ test('the server is asked for its fixes once for each guest', () => {
   join({ phone: '1' });
   join({ phone: '1' });
   expect(actions()).toEqual(['display', 'conference1', 'conference1']);
-  server.user.change();
+  server.user.replace();
   join({ phone: '1' });
   expect(actions().slice(3)).toEqual(['display', 'conference1']);
 });

@@ -54,7 +54,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
   constructor(debug?: CDebug, user = new SignedInUser()) {
     super(EVENTS, true);
     this.user = user;
-    user.onChange(this, () => this.#forgetUser());
+    user.onReplaced(this, () => this.#forgetUser());
     this.settings = new CQORSettings(this);
     this.subscribe(this, 'SetAllowedMessages', (...names) => {
       for (const name of names) this.addEvent(name);

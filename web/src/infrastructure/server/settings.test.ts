@@ -87,7 +87,7 @@ test('conferencing settings are fetched once for each user', () => {
     Array(2).fill('settings=global%3Bphone%3Bpassword&show_timezones=true'),
   );
   const { languages } = settings;
-  server.user.change();
+  server.user.replace();
   expect({ ...settings }).toEqual({ ...new CQORServer().settings });
   expect(settings.languages).toBe(languages);
   get('phones');
@@ -117,7 +117,7 @@ test("the user's conferencing limits are kept until another user signs in", () =
   expect(ask()).toEqual({ ...limits, max_sched_conf_duration: 60, require_web_password: true });
   ask();
   expect(session.count('bix')).toBe(3);
-  server.user.change();
+  server.user.replace();
   session.push('Initialize', '11.1', 'bob');
   wait(1);
   expect(ask()).toEqual(limits);

@@ -34,7 +34,7 @@ export class LastLogin {
     if (!isSame) {
       this.#names.clear();
       this.#kerberosName = '';
-      this.#library.user.change();
+      this.#library.user.replace();
     }
     this.#server = server;
     if (kerberosName) this.#kerberosName = lower(kerberosName);

@@ -131,7 +131,7 @@ test('the registration follows the host, and ends silently with the softphone', 
 
   // Whoever comes next has neither the account nor the number.
   manager.localDeviceNumber = '5000';
-  manager.library.user.change();
+  manager.library.user.replace();
   expect([manager.sipConfig, manager.localDeviceNumber, stopLocalStackSip.mock.calls.length]).toEqual([
     undefined,
     '',

@@ -137,7 +137,7 @@ test('a configuration that nobody waits for any more changes nothing', async () 
   const urls = { privateUrl: `https://${PRIVATE}/DM` };
   for (const end of [
     () => manager.stopLocalStackSip(),
-    () => manager.library.user.change(),
+    () => manager.library.user.replace(),
     () => manager.retreiveDeviceManagement(urls, '9999'),
   ]) {
     manager.retreiveDeviceManagement(urls, '6000');
@@ -254,7 +254,7 @@ test('a PYX user has a softphone of another type, whose file only his own device
   // The next user may be none.
   vi.mocked(localParticipant.isPyxUser).mockReturnValue(false);
   asked();
-  manager.library.user.change();
+  manager.library.user.replace();
   await load();
   expect(asked()).toEqual([]);
 });

@@ -176,7 +176,7 @@ test('numbers are converted by the server, each once for each form', async () =>
   expect([answers(), asked()]).toEqual([[['success', '000495']], 0]);
 
   // Nobody gets the numbers of the one before.
-  native.library.user.change();
+  native.library.user.replace();
   native.makeDialable('+495', keep);
   company.reachable = false;
   await seconds(200);
