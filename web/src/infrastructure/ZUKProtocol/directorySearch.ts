@@ -28,8 +28,8 @@ const stopListenFEPResult_Completed = (facade: Frame, name: string) =>
 
 /** Searching the company's directories. Whoever listens hears of the results. */
 export const directorySearch = {
-  startServerSearchByName: gated(directories('setCurrentSearch')),
-  startServerSearchByMail: gated(directories('setCurrentSearchByMail')),
+  startServerSearchByName: gated(directories.setCurrentSearch),
+  startServerSearchByMail: gated(directories.setCurrentSearchByMail),
   listenFEPResult_Updated: listenLatest('ZUKFep.result_updated', 'index_searchUpdated'),
   listenFEPResult_Completed: listenLatest('ZUKFep.result_complete', 'index_searchCompleted'),
   stopListenFEPResult_Updated,

@@ -12,17 +12,17 @@ const soap = client((core) => core.getSupervision());
 
 /** Supervision and hunting groups. */
 export const groups = {
-  getSupervisionCapabilities: gated(sinceProduct11(rest('getCapabilities'), soap('getCapabilities'))),
-  getGroup: gated(sinceProduct11(rest('getGroup') as Road<Parameters<ZUKSupervision['getGroup']>>, soap('getGroup')), {
+  getSupervisionCapabilities: gated(sinceProduct11(rest.getCapabilities, soap.getCapabilities)),
+  getGroup: gated(sinceProduct11(rest.getGroup as Road<Parameters<ZUKSupervision['getGroup']>>, soap.getGroup), {
     step: 'getSupervisionGroup_callback',
   }),
-  getMyGroups: gated(sinceProduct11(rest('getMyGroups'), soap('getMyGroups')), {
+  getMyGroups: gated(sinceProduct11(rest.getMyGroups, soap.getMyGroups), {
     step: 'getSupervisionGroups_callback',
   }),
   getGroupMode: gated(
     sinceProduct11(
       (core, _groupId: string, callback?: Answered<string>) => core.getGroupsRest().getGroupMode(callback),
-      sinceApi8_02(soap('getGroupMode'), (_core, _groupId, callback?) => callback?.()),
+      sinceApi8_02(soap.getGroupMode, (_core, _groupId, callback?) => callback?.()),
     ),
     { step: 'getSupervisionGroupMode_callback' },
   ),
@@ -36,20 +36,20 @@ export const groups = {
         callback: Finished | undefined,
         participant: Participant,
       ) => core.getGroupsRest().changeRoleForGroup(groupId, [{ participant, role }], callback),
-      soap('loginGroup'),
+      soap.loginGroup,
     ),
   ),
   logoffGroup: gated(
     sinceProduct11(
       (core: ZUKCore, groupId: string, callback: Finished | undefined, participant: Participant) =>
         core.getGroupsRest().changeRoleForGroup(groupId, [{ participant }], callback),
-      soap('logoffGroup'),
+      soap.logoffGroup,
     ),
   ),
   refreshSupervised: gated(
     sinceProduct11(
       (core: ZUKCore, _groupId: string, callback?: Finished) => core.getGroupsRest().refreshGroups(callback),
-      soap('refreshSupervised'),
+      soap.refreshSupervised,
     ),
   ),
 };

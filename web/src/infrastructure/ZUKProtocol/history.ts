@@ -37,10 +37,10 @@ export const history = {
     ),
   ),
   listenCommunicationsLog_Completed: needingCore(listenForGood('ZUKComLogs.all_calls_updated', 'ZUKComLogs.error')),
-  acknowledgeComLog: gated(calls('acknowledge'), { refused: asFirst }),
-  updateAcknowledgedItemInComLogArray: withCore(unified('updateAcknowledgedItemInComLogArray')),
-  deleteElementsInHistory: gated(unified('deleteHistory'), { refused: asFirst }),
+  acknowledgeComLog: gated(calls.acknowledge, { refused: asFirst }),
+  updateAcknowledgedItemInComLogArray: withCore(unified.updateAcknowledgedItemInComLogArray),
+  deleteElementsInHistory: gated(unified.deleteHistory, { refused: asFirst }),
 
-  updateCounters: gated(summary('updateCounters')),
+  updateCounters: gated(summary.updateCounters),
   getEventSummary_Completed: needingCore(listenForGood('ZUKEventSummary.counters_up')),
 };

@@ -101,18 +101,16 @@ export function needingCore<A extends unknown[], R>(road: Road<A, R>): Member<A,
   };
 }
 
-type OperationOf<C> = { [M in keyof C]: C[M] extends (...args: never[]) => unknown ? M : never }[keyof C];
-type RoadOf<F> = F extends (...args: infer A) => infer R ? Road<A, R> : never;
+/** A client's operations, each as the road over it. */
+type Roads<C> = { readonly [M in keyof C]: C[M] extends (...args: infer A) => infer R ? Road<A, R> : never };
 
 /** The roads over one client, named as its operations are. The client is asked for at each call: it may be replaced. */
-export function client<C extends object>(clientOf: (core: ZUKCore) => C) {
-  return <M extends OperationOf<C>>(operation: M): RoadOf<C[M]> => {
-    const road = (core: ZUKCore, ...args: never[]) => {
-      const target = clientOf(core) as Record<M, (...args: never[]) => unknown>;
-      return target[operation](...args);
-    };
-    return road as RoadOf<C[M]>;
-  };
+export function client<C extends object>(clientOf: (core: ZUKCore) => C): Roads<C> {
+  const road =
+    (operation: string): Road<never[]> =>
+    (core, ...args) =>
+      (clientOf(core) as Record<string, (...args: never[]) => unknown>)[operation]!(...args);
+  return new Proxy({}, { get: (_, operation) => road(String(operation)) }) as Roads<C>;
 }
 
 /** Asks for the version at each call. Where no older road is given, nothing happens below it. */

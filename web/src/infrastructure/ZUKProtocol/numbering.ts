@@ -17,11 +17,11 @@ function withoutX<A extends unknown[]>(name: string, road: Road<[callee: Callee,
 const noNumber = { refused: (): [string, string] => ['error', ''] };
 
 export const numbering = {
-  makeDialable: gated(withoutX('makeDialable', service('makeDialable')), noNumber),
-  makeCanonical: gated(withoutX('makeCanonical', service('makeCanonical')), noNumber),
-  makeCanonicalWithPattern: gated(withoutX('makeCanonicalWithPattern', service('makeCanonicalWithPattern')), noNumber),
+  makeDialable: gated(withoutX('makeDialable', service.makeDialable), noNumber),
+  makeCanonical: gated(withoutX('makeCanonical', service.makeCanonical), noNumber),
+  makeCanonicalWithPattern: gated(withoutX('makeCanonicalWithPattern', service.makeCanonicalWithPattern), noNumber),
   getDialingRule: preceded(
-    gated(service('getDialingRule'), { refused: (error, _callback?, requestId?) => [undefined, error, requestId] }),
+    gated(service.getDialingRule, { refused: (error, _callback?, requestId?) => [undefined, error, requestId] }),
     () => logger.debug(logger.Category.zukProtocol, 'CZUKProtocol::getDialingRule () '),
   ),
 };

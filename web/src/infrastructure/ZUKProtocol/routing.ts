@@ -12,25 +12,25 @@ const changing = { refused: asFirst };
 
 /** Where the user's calls go. */
 export const routing = {
-  getRoutingState: gated(sinceApi8_1(rest('getRoutingState'), soap('getRoutingState')), reading),
+  getRoutingState: gated(sinceApi8_1(rest.getRoutingState, soap.getRoutingState), reading),
   // Only the newer service takes the last argument of these two.
-  setRoutes: gated(sinceApi8_1(rest('setRoutes'), soap('setRoutes')), changing),
-  applyProfileRoutes: gated(sinceApi8_1(rest('applyProfileRoutes'), soap('applyProfileRoutes')), changing),
-  setOverflowRoutes: gated(sinceApi8_1(rest('setOverflowRoutes'), soap('setOverflowRoutes')), changing),
-  cancelOverflowRoutes: gated(sinceApi8_1(rest('cancelOverflowRoutes'), soap('cancelOverflowRoutes')), changing),
-  getCapabilities: gated(sinceApi8_1(rest('getCapabilities'), soap('getCapabilities'))),
+  setRoutes: gated(sinceApi8_1(rest.setRoutes, soap.setRoutes), changing),
+  applyProfileRoutes: gated(sinceApi8_1(rest.applyProfileRoutes, soap.applyProfileRoutes), changing),
+  setOverflowRoutes: gated(sinceApi8_1(rest.setOverflowRoutes, soap.setOverflowRoutes), changing),
+  cancelOverflowRoutes: gated(sinceApi8_1(rest.cancelOverflowRoutes, soap.cancelOverflowRoutes), changing),
+  getCapabilities: gated(sinceApi8_1(rest.getCapabilities, soap.getCapabilities)),
 
-  getProfiles: gated(sinceApi8_1(rest('getProfiles') as Road<ProfilesQuestion>, soap('getProfiles')), reading),
-  getProfile: gated(sinceApi8_1(rest('getProfile'), soap('getProfile')), reading),
-  setProfile: gated(sinceApi8_1(rest('setProfile'), soap('setProfile')), reading),
-  createProfile: gated(sinceApi8_1(rest('createProfile'), soap('createProfile')), reading),
-  deleteProfiles: gated(sinceApi8_1(rest('deleteProfiles'), soap('deleteProfiles')), changing),
-  deleteAllProfiles: gated(sinceApi8_1(rest('deleteAllProfiles'), soap('deleteAllProfiles')), changing),
+  getProfiles: gated(sinceApi8_1(rest.getProfiles as Road<ProfilesQuestion>, soap.getProfiles), reading),
+  getProfile: gated(sinceApi8_1(rest.getProfile, soap.getProfile), reading),
+  setProfile: gated(sinceApi8_1(rest.setProfile, soap.setProfile), reading),
+  createProfile: gated(sinceApi8_1(rest.createProfile, soap.createProfile), reading),
+  deleteProfiles: gated(sinceApi8_1(rest.deleteProfiles, soap.deleteProfiles), changing),
+  deleteAllProfiles: gated(sinceApi8_1(rest.deleteAllProfiles, soap.deleteAllProfiles), changing),
 
-  getPersonalComputerMode: gated(sinceProduct11(rest('getPersonalComputerMode'), soap('getPersonalComputerMode')), {
+  getPersonalComputerMode: gated(sinceProduct11(rest.getPersonalComputerMode, soap.getPersonalComputerMode), {
     callee: 'personalComputerMode',
   }),
-  getSipNomadicNumber: gated(sinceProduct11(rest('getSipNomadicNumber'), soap('getSipNomadicNumber')), {
+  getSipNomadicNumber: gated(sinceProduct11(rest.getSipNomadicNumber, soap.getSipNomadicNumber), {
     callee: 'sipNomadicNumber ',
   }),
 };

@@ -34,36 +34,36 @@ function stopListening(topic: keyof Topics) {
 
 /** The session, the account and the server, as the core knows them. */
 export const session = {
-  getUserLoginName: withCore(core('getUser')),
-  getUserFirstName: withCore(core('getFirstName')),
-  getUserLastName: withCore(core('getLastName')),
-  getUserMainDevice: withCore(core('getDevice')),
-  getUserDevices: withCore(core('getDevices')),
-  getUserColleaguePhone: withCore(core('getColleaguePhone')),
-  getVoiceMailPhoneNumber: withCore(core('getVoiceMailPhoneNumber')),
-  getVoiceMailType: withCore(core('getVoiceMailType')),
-  getUserLanguage: withCore(core('getLanguage')),
-  getSessionID: withCore(core('getSID')),
-  getZUKUserInfos: withCore(core('getZUKUserInfos')),
-  getLastApiVersion: withCore(core('getLastApiVersion')),
-  update_USER_INFOS: withCore(core('update_USER_INFOS')),
+  getUserLoginName: withCore(core.getUser),
+  getUserFirstName: withCore(core.getFirstName),
+  getUserLastName: withCore(core.getLastName),
+  getUserMainDevice: withCore(core.getDevice),
+  getUserDevices: withCore(core.getDevices),
+  getUserColleaguePhone: withCore(core.getColleaguePhone),
+  getVoiceMailPhoneNumber: withCore(core.getVoiceMailPhoneNumber),
+  getVoiceMailType: withCore(core.getVoiceMailType),
+  getUserLanguage: withCore(core.getLanguage),
+  getSessionID: withCore(core.getSID),
+  getZUKUserInfos: withCore(core.getZUKUserInfos),
+  getLastApiVersion: withCore(core.getLastApiVersion),
+  update_USER_INFOS: withCore(core.update_USER_INFOS),
   /** Makes the next operation or keep-alive log in again. */
   resetSessionId: withCore((self) => self.setUSER_INFOS(0)),
 
-  isVersionIsSuperiorOrEqualsToVersion8: withCore(core('isVersionIsSuperiorOrEqualsToVersion8')),
-  isVersionIsSuperiorOrEqualsToVersion8_02: withCore(core('isVersionIsSuperiorOrEqualsToVersion8_02')),
-  isVersionIsSuperiorOrEqualsToVersion8_1: withCore(core('isVersionIsSuperiorOrEqualsToVersion8_1')),
+  isVersionIsSuperiorOrEqualsToVersion8: withCore(core.isVersionIsSuperiorOrEqualsToVersion8),
+  isVersionIsSuperiorOrEqualsToVersion8_02: withCore(core.isVersionIsSuperiorOrEqualsToVersion8_02),
+  isVersionIsSuperiorOrEqualsToVersion8_1: withCore(core.isVersionIsSuperiorOrEqualsToVersion8_1),
   isKVserverVersionSuperiorOrEqualToVersion11: withCore((self) => self.isKVserverVersionSuperiorOrEqualToVersion('11')),
 
-  getDeviceManagementUrl: withCore(core('getServicesLocationsforDeviceManagement')),
+  getDeviceManagementUrl: withCore(core.getServicesLocationsforDeviceManagement),
   /** Only starts the look-up: `getPyxInfo` tells later what it has found. */
   initPyxInfo: withCore((self, _callback?: () => void) => self.getServicesLocationsPyx()),
-  getPyxInfo: withCore(core('getPYXserverInfo')),
-  setNativeInterface: needingCore(core('setNativeInterface')),
+  getPyxInfo: withCore(core.getPYXserverInfo),
+  setNativeInterface: needingCore(core.setNativeInterface),
 
   /** The servers that the company server works with. */
   getServers: gated(
-    sinceProduct11(servers('getServers'), () => {
+    sinceProduct11(servers.getServers, () => {
       logger.info(
         logger.Category.zukProtocol,
         'CZUKProtocol::getServers_callback : the server api REST /servers is not disponible for the current KV Version. Ignore the request.',
@@ -71,10 +71,10 @@ export const session = {
     }),
   ),
 
-  openRestSession: connected(framework('openRestSession')),
-  deleteRestSessionOnServer: connected(framework('deleteRestSessionOnServer')),
+  openRestSession: connected(framework.openRestSession),
+  deleteRestSessionOnServer: connected(framework.deleteRestSessionOnServer),
   getRESTLocators: gated(
-    sinceApi8(core('getRESTLocators'), (_core, onSuccess?) => {
+    sinceApi8(core.getRESTLocators, (_core, onSuccess?) => {
       logger.info(
         logger.Category.zukProtocol,
         'CZUKProtocol::getRESTLocators() has been called but no need to get Locator because we are not in KV >= 2.0 version => No use of REST services.',

@@ -20,7 +20,7 @@ export const voicemail = {
   getMessages: connected(
     (core, ...page: Parameters<ZUKMessaging['getMessages']>) => core.getMessaging().getMessages(...page).datas,
   ),
-  clearMessagesCache: needingCore(mailbox('clearAllCache')),
+  clearMessagesCache: needingCore(mailbox.clearAllCache),
   listenMessages_Completed: needingCore(listenForGood('ZUKMessaging.all_messages_updated', 'ZUKMessaging.error')),
 
   // The mailbox as a whole
@@ -29,22 +29,22 @@ export const voicemail = {
       core.getMessaging().loadMessage(['VOICE'], callback),
     refusal,
   ),
-  getAllVoiceMsg: gated(mailbox('getAllVoiceMsg'), refusal),
-  getMessagingCapabilities: gated(mailbox('getMessagingCapabilities'), refusal),
-  acknowledgeAllMessages: gated(mailbox('acknowledgeAllMessages'), {
+  getAllVoiceMsg: gated(mailbox.getAllVoiceMsg, refusal),
+  getMessagingCapabilities: gated(mailbox.getMessagingCapabilities, refusal),
+  acknowledgeAllMessages: gated(mailbox.acknowledgeAllMessages, {
     refused: ({ comment }, requestId) => [requestId, { comment }],
   }),
-  deleteAllMessages: gated(mailbox('deleteAllMessages'), refusal),
+  deleteAllMessages: gated(mailbox.deleteAllMessages, refusal),
 
   // Single messages
-  getMessageUrl: gated(mailbox('getMessageUrl'), { refused: (error, id) => [id, error] }),
-  deleteMessages: gated(mailbox('deleteMessages'), refusal),
+  getMessageUrl: gated(mailbox.getMessageUrl, { refused: (error, id) => [id, error] }),
+  deleteMessages: gated(mailbox.deleteMessages, refusal),
 
   // The phone on which the user hears and records
-  playMessage: gated(mailbox('playMsg'), refusal),
-  pauseMessage: gated(mailbox('pauseMsg'), refusal),
-  stopMessage: gated(mailbox('stopMsg'), refusal),
-  hangupMessage: gated(mailbox('hangupMsg'), refusal),
-  recordMessage: gated(mailbox('recordMsg'), refusal),
-  getNewRecordedVoiceMessage: gated(mailbox('getNewRecordedVoiceMsg'), refusal),
+  playMessage: gated(mailbox.playMsg, refusal),
+  pauseMessage: gated(mailbox.pauseMsg, refusal),
+  stopMessage: gated(mailbox.stopMsg, refusal),
+  hangupMessage: gated(mailbox.hangupMsg, refusal),
+  recordMessage: gated(mailbox.recordMsg, refusal),
+  getNewRecordedVoiceMessage: gated(mailbox.getNewRecordedVoiceMsg, refusal),
 };
