@@ -27,6 +27,8 @@ interface Framed {
   /** The name that log lines give it, where it is a part of something known by another name than its class's. */
   readonly logName?: string;
   operationFailed?(failure: Failure): void;
+  /** Logs the running operation's call, for those that are `logged`. */
+  logCall?(): void;
 }
 
 /**
@@ -139,6 +141,7 @@ function framed<T extends object, A extends unknown[], R>(
 ): Method<T, A, R> {
   const names = options.names ?? [];
   const at = names.indexOf('requestId');
+  const step = options.logged ? loggedFirst(method) : method;
   function frame(this: T, ...args: A): R {
     let given: unknown[] = args;
     const { makesRequestId } = options;
@@ -150,12 +153,20 @@ function framed<T extends object, A extends unknown[], R>(
     return run(
       { name, names, args: given, requestId, operation: frame as Operation, options },
       owner ?? this,
-      method,
+      step,
       args,
     );
   }
   Object.defineProperty(frame, 'name', { value: name });
   return frame;
+}
+
+/** Not in `run`: an answer in which the operation goes on is no call of its own. */
+function loggedFirst<T extends Framed, A extends unknown[], R>(method: Method<T, A, R>): Method<T, A, R> {
+  return function (...args) {
+    this.logCall?.();
+    return method.apply(this, args);
+  };
 }
 
 function run<T extends object, A extends unknown[], R>(

@@ -23,6 +23,8 @@ export interface OperationOptions {
   answer?: unknown;
   /** Its error records name the operation, by this text where one is given, and its parameters. */
   called?: true | string;
+  /** The log tells each call, with what it was called with. */
+  logged?: true;
   /**
    * A caller who gives no `requestId` gets one made: QOR_MDW_, the operation's name or the text that is given here, _ and
    * the time in milliseconds.

@@ -36,6 +36,10 @@ export abstract class ManagerPart<M extends AnyManager = AnyManager> {
     this.manager.operationFailed(failure);
   }
 
+  logCall(): void {
+    this.manager.logCall();
+  }
+
   /** Subscribes. Called after the manager's own `start`, in the order of the parts. */
   start(): void {}
 

@@ -178,7 +178,7 @@ test('what a list has named and a later one no longer does has been deleted mean
   expect(reload(answer())).toEqual([['c1,c6 deleted'], '4,5']);
   // Whoever signs in next has lists of his own.
   reload(answer(element('c1')));
-  server.user.change();
+  server.user.replace();
   session.push('UpdateConference', 'scheduled', element('c1'));
   wait(1);
   expect(reload(answer())).toEqual([[], '1']);

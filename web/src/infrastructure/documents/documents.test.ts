@@ -254,7 +254,7 @@ describe('a list', () => {
     held[1]?.send(500);
     wait(1);
     expect(held).toHaveLength(4);
-    server.user.change();
+    server.user.replace();
     for (const reply of held.splice(0)) reply.send(200);
     wait(1);
     expect([held.length, upload()]).toEqual([0, 3]);

@@ -125,9 +125,8 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
     this.dispatch('onLocalSipMgr_registrationStatusChanged', [this.registrationStatus]);
   }
 
-  @operation({ called: true })
+  @operation({ called: true, logged: true })
   stopLocalStackSip(): void {
-    this.logCall();
     this.#nativeInterface().stopLocalStackSip();
     this.#forgetRegistration();
   }
@@ -138,9 +137,8 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
     this.registrationStatus = 'disconnect';
   }
 
-  @operation({ names: ['sipSessionId', 'cb'], called: true })
+  @operation({ names: ['sipSessionId', 'cb'], called: true, logged: true })
   isSessionSipStillActive(sipSessionId: string, cb: (isActive: boolean) => void): void {
-    this.logCall();
     this.#nativeInterface().isSessionSipStillActive(sipSessionId, cb);
   }
 

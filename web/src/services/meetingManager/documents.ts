@@ -29,7 +29,7 @@ type DocumentEvent = 'onMeetingMgr_documentUpdated' | 'onMeetingMgr_documentDele
 
 /** The messages with which an owner's middleware keeps those of the invitees up to date. */
 const HEADER = 'INTERNAL_MDW';
-const FRAME = { names: ['jsonInfo', 'requestId'], called: true, makesRequestId: true } as const;
+const FRAME = { names: ['jsonInfo', 'requestId'], called: true, makesRequestId: true, logged: true } as const;
 
 /** The documents of meetings. The server tells their owner of them, who tells the others. */
 export class MeetingDocuments extends ManagerPart<CMeetingManager> {
@@ -135,7 +135,6 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
     requestId?: string,
   ): ReturnType<CDocumentList['getUploadParams']> | undefined {
     const { manager } = this;
-    manager.logCall();
     const { callId, fileName, uploadType, options } = jsonInfo;
     const conference = callId ? manager.findConference({ callId }) : undefined;
     const conversation = manager.library.conversations.getConversation(callId);
@@ -152,7 +151,6 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
   @operation({ ...FRAME, answer: false })
   addDocument(jsonInfo: MeetingIdentity & { listFiles?: ArrayLike<File> }, _requestId?: string): boolean {
     const { manager } = this;
-    manager.logCall();
     const { callId, vanity, listFiles } = jsonInfo;
     const event = 'onMeetingMgr_documentUpdated';
     if (!callId && !vanity) {
@@ -180,7 +178,6 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
     _requestId?: string,
   ): boolean {
     const { manager } = this;
-    manager.logCall();
     const { callId, docId } = jsonInfo;
     const event = 'onMeetingMgr_documentDeleted';
     if (!callId) {

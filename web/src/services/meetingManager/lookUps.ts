@@ -21,10 +21,9 @@ const SHOWN = 600;
 /** Finding a meeting by its access code, and joining one. */
 export class LookUps extends ManagerPart<CMeetingManager> {
   /** Tells what the meeting is before the user joins it. */
-  @operation({ names: ['meetingInfo', 'requestId'], called: true, makesRequestId: true })
+  @operation({ names: ['meetingInfo', 'requestId'], called: true, makesRequestId: true, logged: true })
   getAnonymousConfInfo({ vanity }: MeetingIdentity, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     if (!vanity) this.#refuse('getAnonymousConfInfo() called without vanity !');
     const answered = (conference: CConference | undefined) => {
       if (!conference) this.#refuse('No conference found for given vanity !');
@@ -36,10 +35,9 @@ export class LookUps extends ManagerPart<CMeetingManager> {
   }
 
   /** Adds the meeting to those of the user: its event tells of it. */
-  @operation({ names: ['meetingInfo', 'requestId'], called: true })
+  @operation({ names: ['meetingInfo', 'requestId'], called: true, logged: true })
   loadMeetingUsingAccessCode({ vanity }: MeetingIdentity, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     if (!vanity) this.#refuse('loadMeetingUsingAccessCode() called without vanity !');
     const answered = (conference: CConference | undefined) => {
       if (!conference) {
@@ -54,10 +52,9 @@ export class LookUps extends ManagerPart<CMeetingManager> {
   }
 
   /** Opens the window of a meeting. False when the user has no such meeting. */
-  @operation({ names: ['identInfo', 'requestId'], called: true, makesRequestId: true, answer: false })
+  @operation({ names: ['identInfo', 'requestId'], called: true, makesRequestId: true, answer: false, logged: true })
   joinMeeting(identInfo: MeetingIdentity, _requestId?: string): boolean {
     const { manager } = this;
-    manager.logCall();
     const conference = manager.findConference(identInfo);
     if (!conference) return this.#refuse("Meeting doesn't exist !! ==> don't join meeting!", identInfo);
     logger.info(this.logCategory, 'Call join conference ');

@@ -9,7 +9,7 @@ import { ManagerPart } from '../managerParts';
 import type { CMeetingManager } from '.';
 import type { Described, MeetingInfo } from './descriptions';
 
-const FRAME = { called: true, makesRequestId: true, answer: false } as const;
+const FRAME = { called: true, makesRequestId: true, answer: false, logged: true } as const;
 
 /** What the host hears of a request. */
 interface Outcome {
@@ -34,7 +34,6 @@ export class Scheduling extends ManagerPart<CMeetingManager> {
   @operation({ names: ['meetingInfo', 'requestId'], ...FRAME })
   createMeeting(meetingInfo: MeetingInfo, _requestId?: string): boolean {
     const { manager } = this;
-    manager.logCall();
     const conference = new CConference();
     return this.#request(conference, meetingInfo, CREATED, (answered) =>
       manager.library.conferences.schedule(conference, answered, meetingInfo.profileId),
@@ -45,7 +44,6 @@ export class Scheduling extends ManagerPart<CMeetingManager> {
   @operation({ names: ['meetingParams', 'requestId'], ...FRAME })
   modifyMeeting(meetingParams: MeetingInfo, _requestId?: string): boolean {
     const { manager } = this;
-    manager.logCall();
     const conference = this.#heldConference(meetingParams);
     if (meetingParams.timeInfo)
       this.#refuse('Use modifyMeetingWithAll to change the time of a meeting !', meetingParams);
@@ -59,7 +57,6 @@ export class Scheduling extends ManagerPart<CMeetingManager> {
   @operation({ names: ['meetingInfo', 'requestId'], ...FRAME })
   modifyMeetingWithAll(meetingInfo: MeetingInfo, _requestId?: string): boolean {
     const { manager } = this;
-    manager.logCall();
     const conference = this.#heldConference(meetingInfo).copy();
     const outcome = { ...MODIFIED, refusal: CREATED.refusal };
     return this.#request(conference, meetingInfo, outcome, (answered) =>
@@ -71,7 +68,6 @@ export class Scheduling extends ManagerPart<CMeetingManager> {
   @operation({ names: ['meetingInfo', 'requestId'], ...FRAME })
   deleteMeeting(meetingInfo: MeetingInfo, requestId?: string): boolean {
     const { manager } = this;
-    manager.logCall();
     const { callId, vanity, no_email } = meetingInfo;
     if (!callId && !vanity) this.#refuse("Can't delete meeting without callId or vanity !");
     const conference = manager.findConference(meetingInfo);

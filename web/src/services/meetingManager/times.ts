@@ -12,25 +12,22 @@ interface Question {
   readonly utcTime?: number;
 }
 
-const FRAME = { names: ['meetingInfo', 'requestId'], called: true, makesRequestId: true } as const;
+const FRAME = { names: ['meetingInfo', 'requestId'], called: true, makesRequestId: true, logged: true } as const;
 
 /** What the host asks about the time of a meeting. */
 export class TimeQueries extends ManagerPart<CMeetingManager> {
   @operation({ ...FRAME, answer: false })
   isExpiredMeeting(meetingInfo: Question, _requestId?: string): boolean {
-    this.manager.logCall();
     return this.#need(meetingInfo).time.isExpired();
   }
 
   @operation({ ...FRAME, answer: false })
   isActiveMeeting(meetingInfo: Question, _requestId?: string): boolean {
-    this.manager.logCall();
     return this.#need(meetingInfo).time.isActive();
   }
 
   @operation({ ...FRAME, answer: false })
   isActiveRecurringMeetingOnTime(meetingInfo: Question, _requestId?: string): boolean {
-    this.manager.logCall();
     const { recurrence } = this.#need(meetingInfo).time;
     if (recurrence) return recurrence.isActiveOnUTC(meetingInfo.utcTime || Date.now() / 1000);
     logger.error(this.logCategory, `No recurrence in conference ${meetingInfo.callId}`);
@@ -39,7 +36,6 @@ export class TimeQueries extends ManagerPart<CMeetingManager> {
 
   @operation(FRAME)
   nextRecurringMeeting(meetingInfo: Question, requestId?: string): number | null {
-    this.manager.logCall();
     const time = this.#findOccurrence(meetingInfo, (rule, date) => rule.nextFrom(date));
     this.manager.announce('onMeetingMgr_recurringMeetingTime', [{ 'nextRecurringTime ': time, requestId }]);
     return time;
@@ -47,7 +43,6 @@ export class TimeQueries extends ManagerPart<CMeetingManager> {
 
   @operation(FRAME)
   previousRecurringMeeting(meetingInfo: Question, requestId?: string): number | null {
-    this.manager.logCall();
     const time = this.#findOccurrence(meetingInfo, (rule, date) => rule.previousFrom(date));
     this.manager.announce('onMeetingMgr_recurringMeetingTime', [{ previousRecurringTime: time, requestId }]);
     return time;

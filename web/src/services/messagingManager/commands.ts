@@ -19,13 +19,12 @@ interface Playing {
 export function voicemailCommands(manager: CMessagingManager) {
   const service = () => manager.library.zukProtocol;
 
-  const row = <A extends unknown[]>(names: readonly string[], does: (...args: A) => void) => {
-    const logged = (...args: [...A, requestId?: string]): void => {
-      manager.logCall();
-      does(...(args as unknown as A));
-    };
-    return { names: [...names, 'requestId'], called: true, does: logged } as const;
-  };
+  const row = <A extends unknown[]>(names: readonly string[], does: (...args: A) => void) => ({
+    names: [...names, 'requestId'],
+    called: true as const,
+    logged: true as const,
+    does: does as unknown as (...args: [...A, requestId?: string]) => void,
+  });
   const request = (operation: string, details?: Partial<ServiceRequest>) => ({
     service: 'ZUKMessaging',
     operation,

@@ -113,9 +113,8 @@ export class CNativeInterface extends withParts(CManager<typeof EVENTS>, parts) 
   }
 
   /** The host says that the application has gone to the background, or come back. */
-  @operation({ names: ['val'], report: 'record', called: true })
+  @operation({ names: ['val'], report: 'record', called: true, logged: true })
   setBackgroundMode(val: boolean): void {
-    this.logCall();
     if (val === undefined || val === null) {
       logger.warn(this.logCategory, 'Nothing is said of the background mode');
       return;

@@ -41,7 +41,6 @@ interface Shared {
 /** The services that the host offers, each for the one who asks whether it is there or not. */
 export function hostServices(manager: CNativeInterface) {
   function service<K extends keyof NativeApplication>(name: K): NativeApplication[K] | undefined {
-    manager.logCall();
     const isOptional = OPTIONAL.has(name);
     const application = isOptional ? neededNativeApplication() : nativeApplication();
     const found = application?.[name] as ((...args: unknown[]) => unknown) | undefined;
@@ -52,7 +51,7 @@ export function hostServices(manager: CNativeInterface) {
   }
 
   const row = <A extends unknown[]>(names: readonly string[], does: (...args: A) => void) =>
-    ({ names, does, report: 'record', called: true }) as const;
+    ({ names, does, report: 'record', called: true, logged: true }) as const;
 
   /** Hands its arguments on. */
   const forward = <K extends keyof NativeApplication>(name: K, ...names: string[]) =>

@@ -26,7 +26,7 @@ export function forLeaders<P extends InCall>(
   label: ErrorLabel,
   does: (conversation: CConversation, params: P, requestId?: string) => void,
 ) {
-  return command(manager, (params: P, requestId?: string): void => {
+  return command((params: P, requestId?: string): void => {
     if (!params.callId) {
       const comment = `PresentationManager::${runningOperation()?.name}() : Missing callId parameter !`;
       manager.refuse('MISSING_CALLID_PARAMETER', comment, { requestId: '' });
@@ -37,12 +37,8 @@ export function forLeaders<P extends InCall>(
   });
 }
 
-function command<P extends InCall>(manager: CPresentationManager, does: (params: P, requestId?: string) => void) {
-  const logged = (params: P, requestId?: string): void => {
-    manager.logCall();
-    does(params, requestId);
-  };
-  return { names: ['params', 'requestId'], report: 'record', does: logged } as const;
+function command<P extends InCall>(does: (params: P, requestId?: string) => void) {
+  return { names: ['params', 'requestId'], report: 'record', logged: true, does } as const;
 }
 
 /**
@@ -52,7 +48,7 @@ function command<P extends InCall>(manager: CPresentationManager, does: (params:
 export function commands(manager: CPresentationManager) {
   const { conversations } = manager.library;
   return operationsOf(manager, {
-    startPresentation: command(manager, (params: InCall & { documentId: string }, requestId): void => {
+    startPresentation: command((params: InCall & { documentId: string }, requestId): void => {
       needLeader(manager, params, 'START_PRESENTATION_NOT_ALLOWED');
       const conversation = conversations.getConversation(params.callId);
       if (!conversation) return;
@@ -60,7 +56,7 @@ export function commands(manager: CPresentationManager) {
       conversation.documents.changePage(params.documentId, 1);
     }),
     stopPresentation: forLeaders<InCall>(manager, 'STOP_PRESENTATION_NOT_ALLOWED', ({ documents }) => documents.stop()),
-    gotoPage: command(manager, ({ callId, documentId, page }: OnPage): void => {
+    gotoPage: command(({ callId, documentId, page }: OnPage): void => {
       const documents = conversations.getConversation(callId)?.documents;
       if (!documents) return;
       const refuse = (label: ErrorLabel, reason: string) =>
@@ -76,7 +72,7 @@ export function commands(manager: CPresentationManager) {
         refuse('WRONG_PAGE_NUMBER', "You try to access to a page which doesn't exist in this document.");
       documents.changePage(documentId, page);
     }),
-    getAnnotationsForPage: command(manager, ({ callId, documentId, page }: OnPage) => {
+    getAnnotationsForPage: command(({ callId, documentId, page }: OnPage) => {
       conversations.getConversation(callId)?.documents.annotate(documentId, page, 'get');
     }),
     annotatePage: forLeaders(

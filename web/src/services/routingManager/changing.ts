@@ -58,6 +58,7 @@ export class Changing extends ManagerPart<CRoutingManager> {
     names: ['presentationRoute', 'forwardRoute', 'currentDeviceId', 'requestId', 'pCallFromMobile', 'pDualRing'],
     called: true,
     makesRequestId: true,
+    logged: true,
   })
   setRoutes(
     presentationRoute?: Route,
@@ -68,7 +69,6 @@ export class Changing extends ManagerPart<CRoutingManager> {
     pDualRing?: boolean,
   ): void {
     const { manager } = this;
-    manager.logCall();
     if (!manager.isConnected) {
       const label = 'GLOBAL_ERROR_KORVANE_NOT_REACHABLE_FOR_THE_MOMENT';
       manager.refuse(CCOMMONError.getNewInstance(), NOT_CONNECTED, { label });

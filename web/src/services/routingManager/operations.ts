@@ -23,13 +23,7 @@ export function routingOperations(manager: CRoutingManager) {
     names: readonly string[],
     does: (...args: A) => void,
     called: string | true = true,
-  ) => {
-    const logged = (...args: A): void => {
-      manager.logCall();
-      does(...args);
-    };
-    return { names, called, makesRequestId: true, does: logged } as const;
-  };
+  ) => ({ names, called, makesRequestId: true, logged: true, does }) as const;
   /** A failure of ours is reported under the service's name for the operation. */
   const profileRow = <A extends unknown[]>(called: string, names: readonly string[], does: (...args: A) => void) => {
     const unlessPyx = (...args: A): void => {

@@ -12,10 +12,9 @@ interface InCall {
 
 /** What is asked of the sharing in a communication when its other media change. */
 export class SharingQueries extends ManagerPart<CSharingManager> {
-  @operation('jsonObj')
+  @operation({ names: ['jsonObj'], logged: true })
   stopSharingIfIAmIAPublisherInThisCommunication({ callId }: InCall): void {
     const { manager } = this;
-    manager.logCall();
     for (const { sharingSessionId } of this.#sessionsIn(callId, 'own')) {
       logger.info(
         this.logCategory,
@@ -26,10 +25,9 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
   }
 
   /** Gives the id of the leg that goes, or -1. */
-  @operation({ names: ['jsonObj'], answer: -1 })
+  @operation({ names: ['jsonObj'], answer: -1, logged: true })
   stopViewingIfIAmIAViewerInThisCommunication({ callId }: InCall): string | -1 {
     const { manager } = this;
-    manager.logCall();
     for (const session of this.#sessionsIn(callId, 'others')) {
       const leg = this.#viewerLeg(session);
       if (!leg) continue;
@@ -44,26 +42,23 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
   }
 
   /** Whether this device views what a leg of the user's views. */
-  @operation({ names: ['myViewerLeg'], answer: false })
+  @operation({ names: ['myViewerLeg'], answer: false, logged: true })
   checkIfViewerLegActiveOnLocalDevice(myViewerLeg: CCallLeg): boolean {
-    this.manager.logCall();
     const session = this.#foreign(myViewerLeg.fmtp);
     return !!session && !!this.#viewerLeg(session);
   }
 
   /** Whether a leg of the user's is this device's. */
-  @operation({ names: ['jsonObj'], answer: false })
+  @operation({ names: ['jsonObj'], answer: false, logged: true })
   isLocalDeviceOwnerOfThisViewerLeg(jsonObj: { readonly sharingSessionId?: string; readonly legId?: string }): boolean {
-    this.manager.logCall();
     const { sharingSessionId, legId } = jsonObj;
     return !!legId && this.#foreign(sharingSessionId)?.legId === legId;
   }
 
   /** Tells the host again of something that somebody else shares there. */
-  @operation('callId')
+  @operation({ names: ['callId'], logged: true })
   isThereAPublishingIntoThisCommunication(callId: string): void {
     const { manager } = this;
-    manager.logCall();
     const legs = Object.values(manager.library.conversations.getCall(callId)?.legs ?? {});
     const isReady = ({ publisher }: CSharingSession) =>
       legs.some(

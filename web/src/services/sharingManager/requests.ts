@@ -16,10 +16,9 @@ const legRequestId = () => String(randomIntFromInterval(0, 2_345_983_527));
 /** What the host asks for. The legs tell what comes of it. */
 export class SharingRequests extends ManagerPart<CSharingManager> {
   /** Begins to share something, under the request's id. The media address comes with "onSharingMgr_sessionOpened". */
-  @operation({ names: ['params', 'requestId'], called: true })
+  @operation({ names: ['params', 'requestId'], called: true, logged: true })
   openSession({ callId }: { callId: string }, requestId = ''): void {
     const { manager } = this;
-    manager.logCall();
     const isPresenting = manager.isPresentationOn(callId);
     this.#needSessionServer(callId);
     if (!manager.isLeader(callId)) {
@@ -54,10 +53,9 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
   }
 
   /** Says what this device shares: an application, or "DESKTOP". */
-  @operation({ names: ['params', 'requestId'], called: true })
+  @operation({ names: ['params', 'requestId'], called: true, logged: true })
   publish({ callId, appName }: { callId: string; appName: string }, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     this.#needSessionServer(callId);
     this.#needConversation(callId);
     const comment = `publish() called with callId:${callId}but there is no current sharingSession`;
@@ -69,10 +67,9 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
   }
 
   /** Shows what somebody else shares. The media address comes with "onSharingMgr_viewerLegOpened". */
-  @operation({ names: ['params', 'requestId'], called: true })
+  @operation({ names: ['params', 'requestId'], called: true, logged: true })
   startViewing({ callId, sessionId }: { callId: string; sessionId: string }, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     if (!manager.appshareEventJustReceive) this.#needSessionServer(callId);
     const conversation = this.#needConversation(callId);
     const comment = `startViewing() called with bad SharingSession Identifier! callId:${callId} sharingSessionId:${sessionId}`;

@@ -61,7 +61,7 @@ const FOLLOWERS: Question = {
   comment: 'An error occured during the request to retrieve followers list of the specified user.',
 };
 
-const FRAME: OperationOptions = { names: ['jsonObj', 'requestId'], called: true };
+const FRAME: OperationOptions = { names: ['jsonObj', 'requestId'], called: true, logged: true };
 
 /** Reads what accounts of the social network show. It needs no connection to the company. */
 export class CSocialNetworksManager extends CManager<typeof EVENTS> {
@@ -92,7 +92,6 @@ export class CSocialNetworksManager extends CManager<typeof EVENTS> {
 
   @operation(FRAME)
   loadTweeterInformations(jsonObj: AccountRequest, requestId?: string): void {
-    this.logCall();
     this.loadTweetsOfUser(jsonObj, requestId);
   }
 
@@ -122,7 +121,6 @@ export class CSocialNetworksManager extends CManager<typeof EVENTS> {
   }
 
   #ask({ endpoint, label, comment }: Question, { twitterId, count }: AccountRequest, step: (data: unknown) => void) {
-    this.logCall();
     if (!twitterId) {
       const place = `SocialNetworksManager::${runningOperation()?.name}`;
       this.refuse('MISSING_TWITTERID_PARAMETER', `${place} : Missing twitterId parameter !`);

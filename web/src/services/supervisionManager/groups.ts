@@ -37,17 +37,15 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     });
   }
 
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   getGroup(jsonObj: { groupId?: string } | undefined, requestId?: string): void {
-    this.manager.logCall();
     const groupId = jsonObj?.groupId;
     if (!groupId) this.manager.refuse('MISSING_GROUP_ID_PARAMETER', 'getGroup() called without groupId!');
     this.fetchGroup(groupId, requestId, (record) => this.#respond(record && this.takeGroup(record), requestId));
   }
 
-  @operation({ names: ['requestId'], called: true })
+  @operation({ names: ['requestId'], called: true, logged: true })
   getMyGroups(requestId?: string): void {
-    this.manager.logCall();
     this.fetchGroups(requestId, (records = []) => {
       const groups = this.#takeAll(records);
       this.#areKnown = true;

@@ -13,10 +13,9 @@ const ROLES: readonly (string | undefined)[] = ['SUPERVISOR', 'SUPERVISED', 'BOT
 
 /** What the host asks for beside the groups themselves. */
 export class HostRequests extends ManagerPart<CSupervisionManager> {
-  @operation({ names: ['requestId'], called: true })
+  @operation({ names: ['requestId'], called: true, logged: true })
   getCapabilities(requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const answered = manager.answeredValueFirst(SERVICE, ({ get, log, mask }: SupervisionCapabilities) => {
       const capabilities = { getRight: get || undefined, logRight: log || undefined, maskRight: mask || undefined };
       manager.announce('onSupervisionMgr_capabilitiesResponse', [{ capabilities, requestId }]);
@@ -25,10 +24,9 @@ export class HostRequests extends ManagerPart<CSupervisionManager> {
   }
 
   /** The server's event tells the outcome. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   loginGroup(jsonObj: (GroupReference & { role?: string }) | undefined, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const { groupId, role } = jsonObj ?? {};
     if (!groupId || !role) {
       const comment = 'loginGroup() called without groupId or role!';
@@ -42,10 +40,9 @@ export class HostRequests extends ManagerPart<CSupervisionManager> {
     manager.library.zukProtocol.loginGroup(groupId, role, manager.answered(SERVICE), participant);
   }
 
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   logoutGroup(jsonObj: GroupReference | undefined, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const groupId = this.#groupIdOf(jsonObj, 'logoutGroup() called without groupId!');
     const answered = manager.answered({ service: SERVICE, operation: 'logoffGroup', calledApi: 'logoffGroup' });
     const { participant = {} } = manager.root.participantManager.localParticipant;
@@ -53,10 +50,9 @@ export class HostRequests extends ManagerPart<CSupervisionManager> {
   }
 
   /** Has the server tell again what the supervised members do at the phone. */
-  @operation({ names: ['jsonObj', 'requestId'], called: 'refreshSupervised' })
+  @operation({ names: ['jsonObj', 'requestId'], called: 'refreshSupervised', logged: true })
   getStateOfSupervisedMembers(jsonObj: GroupReference | undefined, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const groupId = this.#groupIdOf(jsonObj, 'getStateOfSupervisedMembers() called without groupId!');
     const answered = manager.answered({ service: SERVICE, operation: 'refreshSupervised' });
     manager.library.zukProtocol.refreshSupervised(groupId, answered);

@@ -18,10 +18,9 @@ export class Pictures extends ManagerPart<CSystemManager> {
   }
 
   /** Downloads a picture, from the web-service server in use unless a whole address is given. */
-  @operation({ names: ['jsonObj', 'requestId'], report: 'record' })
+  @operation({ names: ['jsonObj', 'requestId'], report: 'record', logged: true })
   downloadImage(jsonObj: { imageURL: string }, requestId?: string): void {
     const { imageURL } = jsonObj;
-    this.manager.logCall();
     const path = imageURL.startsWith('/') ? imageURL : `/${imageURL}`;
     const url = /^https?:\/\//.test(imageURL) ? imageURL : below(this.#base, path);
     const answered = <A extends unknown[]>(name: string, step: (...args: A) => void) =>

@@ -14,9 +14,8 @@ export class Readiness extends ManagerPart<CSystemManager> {
   }
 
   /** Takes a manager's report; with the one that completes the table the application is ready. */
-  @operation('managerName', 'readyState')
+  @operation({ names: ['managerName', 'readyState'], logged: true })
   setManagerReady(managerName: string, readyState: boolean): void {
-    this.manager.logCall();
     const status =
       Object.hasOwn(this.manager.managers_status, managerName) && this.manager.managers_status[managerName];
     if (status) status.startCompleted = readyState;
@@ -27,9 +26,8 @@ export class Readiness extends ManagerPart<CSystemManager> {
   }
 
   /** Reports each manager that the caller can't do without and that was not started. */
-  @operation('managerName', 'managersTabName')
+  @operation({ names: ['managerName', 'managersTabName'], logged: true })
   areMandatoriesManagersCreated(managerName: string, managersTabName: readonly string[]): void {
-    this.manager.logCall();
     for (const required of managersTabName) {
       if (this.#restriction(required).accessibleInterface === true) continue;
       const comment = `Manager '${managerName}' will not work correctly because the mandatory '${required}' manager is not started during QOR initialisation. Please add it to the parameter jsonObj of the 'new qorLib.CQOR(jsonObj);'`;

@@ -6,7 +6,7 @@ import type { CCommunicationManager } from '..';
 
 /** Telling the host, when it asks, who and what there is in a communication. */
 export class Overviews extends ManagerPart<CCommunicationManager> {
-  @operation({ names: ['sessionId'], called: true })
+  @operation({ names: ['sessionId'], called: true, logged: true })
   getAllParticipants(sessionId: string): void {
     const { manager } = this;
     const conversation = this.#find(sessionId);
@@ -18,7 +18,7 @@ export class Overviews extends ManagerPart<CCommunicationManager> {
   }
 
   /** The media that anybody has open there. */
-  @operation({ names: ['sessionId'], called: true })
+  @operation({ names: ['sessionId'], called: true, logged: true })
   getActiveMediaList(sessionId: string): void {
     const { manager } = this;
     const conversation = this.#find(sessionId);
@@ -33,7 +33,6 @@ export class Overviews extends ManagerPart<CCommunicationManager> {
   }
 
   #find(sessionId: string) {
-    this.manager.logCall();
     const conversation = this.manager.library.conversations.getConversation(sessionId);
     if (!conversation) logger.info(this.logCategory, `The conversation ${sessionId} is unknown`);
     return conversation;

@@ -14,11 +14,10 @@ import { whenKnown } from '../requests/requests';
 /** Opening messages: in a communication that there is, or in a new one. */
 export class IMOpening extends ManagerPart<CCommunicationManager> {
   /** With one person, once it is known that messages reach him. */
-  @operation({ names: ['participantUserId', 'callid', 'requestId'], called: true })
+  @operation({ names: ['participantUserId', 'callid', 'requestId'], called: true, logged: true })
   openIMSession(participantUserId: string, callid?: string, requestId?: string): void {
     const { manager } = this;
     const { participantManager } = manager.root;
-    manager.logCall();
     whenKnown(
       manager,
       (answered) => participantManager.getParticipant({ userid: participantUserId }, undefined, answered),
@@ -36,11 +35,10 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
   }
 
   /** With several people, by their user ids or other addresses. Those whom no messages reach are left out. */
-  @operation({ names: ['participantsUserId', 'callid', 'requestId'], called: true })
+  @operation({ names: ['participantsUserId', 'callid', 'requestId'], called: true, logged: true })
   openIMSessionMultipleUsers(participantsUserId: readonly string[], callid?: string, requestId?: string): void {
     const { manager } = this;
     const { conversations, conferences } = manager.library;
-    manager.logCall();
     if (!manager.root.connectManager.isQadConnected()) {
       const comment = 'We are not connected to QAD ! => Impossible to open IM session !';
       manager.refuse('NO_QAD_CONNECTION', `openIMSessionMultipleUsers() : ${comment}`);

@@ -24,11 +24,10 @@ const DROPPED = 'Invalid status from KVS : 22/ERROR - IncorrectParameter';
 
 /** Who takes part in a communication with messages. */
 export class IMParticipants extends ManagerPart<CCommunicationManager> {
-  @operation({ names: ['sessionId', 'participantUserId', 'requestId'], called: true })
+  @operation({ names: ['sessionId', 'participantUserId', 'requestId'], called: true, logged: true })
   addIMParticipant(sessionId: string, participantUserId: string, _requestId?: string): void {
     const { manager } = this;
     const { participantManager, systemManager } = manager.root;
-    manager.logCall();
     const conversation = manager.library.conversations.getConversation(sessionId);
     if (!conversation) {
       const comment =
@@ -54,10 +53,9 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
   }
 
   /** Only leaders can do so. */
-  @operation({ names: ['sessionId', 'participantUserId', 'requestId'], called: true })
+  @operation({ names: ['sessionId', 'participantUserId', 'requestId'], called: true, logged: true })
   removeParticipant(sessionId: string, participantUserId: string, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const conversation = manager.library.conversations.getConversation(sessionId);
     if (!conversation || !manager.amIaLeader(sessionId)) {
       const comment = 'CommunicationManager::removeParticipant() : Operation allowed only for a leader !';
@@ -90,14 +88,13 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
     }
   }
 
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   promoteToLeader(
     { sessionId, userIdToPromote }: { sessionId?: string; userIdToPromote?: string },
     _requestId?: string,
   ): void {
     const { manager } = this;
     const { library, root } = manager;
-    manager.logCall();
     if (!sessionId || !userIdToPromote) {
       const comment = 'promoteToLeader() API called without sessionId or userIdToPromote parameters !';
       this.manager.refuse('MISSING_SESSIONID_PARAMETER', comment);

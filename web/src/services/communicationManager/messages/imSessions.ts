@@ -27,10 +27,9 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
   }
 
   /** Leaves the messages, and ends what the user shares and views in them. */
-  @operation({ names: ['sessionId', 'requestId'], called: true })
+  @operation({ names: ['sessionId', 'requestId'], called: true, logged: true })
   closeIMSession(sessionId: string, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     manager.abandonJoin(sessionId);
     const conversation = manager.library.conversations.getConversation(sessionId);
     if (!conversation) {

@@ -37,16 +37,14 @@ export class OfflineMessages extends ManagerPart<CCommunicationManager> {
   }
 
   /** The history has them, and deletes them at the server too. */
-  @operation({ names: ['idIM', 'requestId'], called: true })
+  @operation({ names: ['idIM', 'requestId'], called: true, logged: true })
   deleteOfflineIm(idIM: string, requestId?: string): void {
-    this.manager.logCall();
     this.manager.root.startedManager('historyManager')?.deleteOfflineIm(idIM, requestId);
   }
 
   /** One of them, or "all". */
-  @operation({ names: ['idIM', 'requestId'], called: true })
+  @operation({ names: ['idIM', 'requestId'], called: true, logged: true })
   setOfflineImRead(idIM: string, requestId?: string): void {
-    this.manager.logCall();
     this.manager.root.startedManager('historyManager')?.setOfflineImRead(idIM, requestId);
   }
 

@@ -45,7 +45,7 @@ type Recipients = Partial<Record<'online' | 'offline' | 'unreachable', readonly 
 /** Writing messages. */
 export class Sending extends ManagerPart<CCommunicationManager> {
   /** Without a text it brings those into the messages who are online. False when it isn't sent to anybody. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true, answer: false })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, answer: false, logged: true })
   sendIM(
     {
       sessionId,
@@ -56,7 +56,6 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     requestId?: string,
   ): boolean | undefined {
     const { manager } = this;
-    manager.logCall();
     const { context, conversation } = this.#checked(sessionId, message);
     const im = Object.assign(new CIM(), { message }, params);
     if (manager.root.traits.sendsAtOnce) {
@@ -73,10 +72,9 @@ export class Sending extends ManagerPart<CCommunicationManager> {
   }
 
   /** Lets the others see whether the user writes something. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   setUserIsTyping({ isTyping, callId }: { isTyping?: boolean; callId?: string }, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     if (!callId) manager.refuse('MISSING_CALLID_PARAMETER', 'setUserIsTyping() called without callId !');
     const { basicPresence } = manager.me.local.participant ?? {};
     if (!basicPresence || basicPresence.includes('offline')) {

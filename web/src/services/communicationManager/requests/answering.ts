@@ -18,12 +18,11 @@ const NAMES = ['callId', 'sipSessionId', 'requestId'];
 /** Answering calls. */
 export class Answering extends ManagerPart<CCommunicationManager> {
   /** Answers as the user's telephony wants it. On a PYX call server his main device decides. */
-  @operation({ names: NAMES, called: true })
+  @operation({ names: NAMES, called: true, logged: true })
   answerCall(callId?: string, sipSessionId?: string, requestId?: string): void {
     const { manager } = this;
     const { me, root } = manager;
     const { mainDevice: deviceId } = me.local;
-    manager.logCall();
     if (!me.isPyx) {
       this._answerCall(callId, sipSessionId, requestId);
       return;
@@ -47,10 +46,9 @@ export class Answering extends ManagerPart<CCommunicationManager> {
   }
 
   /** Takes a call that rings on the phone, on whichever line. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   takeCall({ callId, sipSessionId, gsmId }: CallToTake, requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     if (callId) this.#answer(callId, sipSessionId, requestId);
     else if (sipSessionId) this.#accept(sipSessionId);
     else if (gsmId) {
@@ -60,10 +58,9 @@ export class Answering extends ManagerPart<CCommunicationManager> {
   }
 
   /** Takes a video call without the user's picture. */
-  @operation({ names: NAMES, called: true })
+  @operation({ names: NAMES, called: true, logged: true })
   answerCallAudioOnly(callId?: string, sipSessionId?: string, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const context = manager.getConversationContext(callId);
     const session = context ? sessionOf(context) : sipSessionId;
     if (!session) return;
@@ -72,10 +69,9 @@ export class Answering extends ManagerPart<CCommunicationManager> {
   }
 
   /** Has the server answer a call on one of the user's devices. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   rcc_takeCall({ callId, deviceId }: { callId?: string; deviceId?: string }, requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const missing = 'rcc_takeCall() API called without';
     if (!callId) this.manager.refuse('MISSING_CALLID_PARAMETER', `${missing} callId parameter !`);
     if (!deviceId) this.manager.refuse('MISSING_DEVICEID_PARAMETER', `${missing} deviceId parameter !`);

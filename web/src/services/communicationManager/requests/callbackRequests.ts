@@ -38,10 +38,9 @@ export class CallbackRequests extends ManagerPart<CCommunicationManager> {
   }
 
   /** Whoever is called and can't speak now is to call back. The call ends then. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   requestCallbackForCall({ callId }: { callId?: string }, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     if (!callId) this.manager.refuse('MISSING_CALLID_PARAMETER', 'requestCallbackForCall() called without callId !');
     const callRef = needCallRef(manager, callId);
     const request = { service: 'ZukRESTTelephony', comment: failed('requestCallbackForCall') };
@@ -50,10 +49,9 @@ export class CallbackRequests extends ManagerPart<CCommunicationManager> {
   }
 
   /** The same without a call. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   requestCallbackInFreeState({ calleeNumber }: { calleeNumber?: string }, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     if (!calleeNumber) {
       const comment = 'requestCallbackInFreeState() called without calleeNumber !';
       this.manager.refuse('MISSING_CALLEE_NUMBER_PARAMETER', comment);
@@ -63,7 +61,7 @@ export class CallbackRequests extends ManagerPart<CCommunicationManager> {
   }
 
   /** Deletes one that somebody has left, or all. The list changes when the server tells so. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   deleteCallBackRequest(
     {
       deleteAll,
@@ -73,7 +71,6 @@ export class CallbackRequests extends ManagerPart<CCommunicationManager> {
   ): void {
     const { manager } = this;
     const { zukProtocol } = manager.library;
-    manager.logCall();
     const request = { service: SERVICE, comment: failed('deleteCallBackRequest') };
     if (deleteAll) {
       zukProtocol.deleteAllCallBackRequests(manager.answered(request));

@@ -10,10 +10,9 @@ import { needCallRef, unlessDone } from './requests';
 
 /** Calls that the user doesn't take where they ring. */
 export class Diverting extends ManagerPart<CCommunicationManager> {
-  @operation({ names: ['callId', 'sipSessionId', 'requestId'], called: true })
+  @operation({ names: ['callId', 'sipSessionId', 'requestId'], called: true, logged: true })
   declineCall(callId: string, sipSessionId?: string, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const named = softphoneSession({ SIPSessionId: sipSessionId });
     if (named) {
       softphoneOf(manager)?.RejectCall(named);
@@ -35,10 +34,9 @@ export class Diverting extends ManagerPart<CCommunicationManager> {
     manager.closeCallToastNotification(callId);
   }
 
-  @operation({ names: ['callId', 'requestId'], called: true })
+  @operation({ names: ['callId', 'requestId'], called: true, logged: true })
   redirectToVoiceMail(callId: string, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const answered = manager.answered({
       service: 'ZukTelephony',
       comment: 'Not able to send the call to the voice mail',
@@ -50,10 +48,9 @@ export class Diverting extends ManagerPart<CCommunicationManager> {
   }
 
   /** Sends the call to a number, or to a kind of device. */
-  @operation({ names: ['callId', 'redirectTo', 'requestId'], called: true })
+  @operation({ names: ['callId', 'redirectTo', 'requestId'], called: true, logged: true })
   redirect(callId: string, redirectTo: string, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const block = blockOf(manager, redirectTo, { except: callId, service: false });
     if (block) this.manager.refuse(block, `redirect() : a held call is in the way on the device ${redirectTo}`);
     if (!manager.myAudio(callId)) return;

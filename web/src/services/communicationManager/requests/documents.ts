@@ -46,10 +46,8 @@ export class Documents extends ManagerPart<CCommunicationManager> {
   }
 
   /** True once the upload has begun. */
-  @operation({ names: ['params'], called: true })
+  @operation({ names: ['params'], called: true, logged: true })
   addDocument({ callId, listFiles, types, options }: NewDocuments): boolean {
-    const { manager } = this;
-    manager.logCall();
     if (!callId) {
       const comment = "Can't add document in a communication without call identifier";
       return this.#tellFailure(undefined, 'NO_COMMUNICATION_CALLID', comment);
@@ -62,10 +60,9 @@ export class Documents extends ManagerPart<CCommunicationManager> {
   }
 
   /** True once the server has been asked. */
-  @operation({ names: ['params'], called: true })
+  @operation({ names: ['params'], called: true, logged: true })
   deleteDocument({ callId, listFiles }: { callId?: string; listFiles?: DocumentIds }): boolean {
     const { manager } = this;
-    manager.logCall();
     if (!callId) {
       const comment = "Can't delete document in a conversation without call identifier";
       manager.announce('onComMg_documentDeleted', [{ error: { resultCode: 'NO_MEETING_CALLID', comment } }]);

@@ -47,10 +47,9 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
   }
 
   /** The server calls him at a number, or him and the one with whom he writes. */
-  @operation({ names: ['params', 'requestId'], called: true })
+  @operation({ names: ['params', 'requestId'], called: true, logged: true })
   _addMedia(params: AddedMedia, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const { callId, numberToCall, videoRequested } = params;
     const conversation = this.#needConversation(callId, '_addMedia');
     if (!numberToCall && manager.isIMConversationStartedWithFederatedUser(conversation)) {
@@ -66,13 +65,12 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
   }
 
   /** In a session of the phone's own softphone. */
-  @operation({ names: ['params', 'requestId'], called: true })
+  @operation({ names: ['params', 'requestId'], called: true, logged: true })
   videoEscalation(
     { callId, sipSessionId, localVideoHandle, remoteVideoHandle }: Windows & { callId?: string; sipSessionId?: string },
     requestId?: string,
   ): void {
     const { manager } = this;
-    manager.logCall();
     const context = manager.getConversationContext(callId);
     if (context) context.requestId = requestId;
     const call = context ?? manager.sipContextsStorage[sipSessionId ?? ''];
@@ -83,10 +81,9 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
   }
 
   /** For a browser that talks by itself. */
-  @operation({ names: ['params', 'requestId'], called: true })
+  @operation({ names: ['params', 'requestId'], called: true, logged: true })
   videoEscalationForWebRTC(params: CalledAt, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const { callId, numberToCall } = params;
     const impossible = 'Impossible to perform video escalation !';
     const unknown = `videoEscalationForWebRTC is requested ; but no conversation is found ! ${impossible}`;
@@ -103,10 +100,9 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
   }
 
   /** A guest calls somebody into the conference. */
-  @operation({ names: ['params', 'requestId'], called: true })
+  @operation({ names: ['params', 'requestId'], called: true, logged: true })
   addParticipantAudioFromAnonymousUser({ callId, numberToCall }: CalledAt, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const { call } = this.#needConversation(callId, 'addParticipantAudioFromAnonymousUser()');
     if (!numberToCall) {
       const comment = 'No number to call provided for addParticipantAudioFromAnonymousUser API!';

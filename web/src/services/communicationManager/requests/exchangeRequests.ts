@@ -8,12 +8,11 @@ type Name = `${'start' | 'stop' | 'pause' | 'resume'}Record` | 'overflowToVoiceM
 export function exchangeRequests(manager: CCommunicationManager) {
   const row = (name: Name) => {
     const does = ({ callId }: { callId?: string }, _requestId?: string): void => {
-      manager.logCall();
       if (!callId) manager.refuse('MISSING_CALLID_PARAMETER', `${name}() called without callId!`);
       const answered = manager.answered('ZukCommunicationManagement');
       manager.library.zukProtocol[name](needCallRef(manager, callId), answered);
     };
-    return { names: ['jsonObj', 'requestId'], called: true, does } as const;
+    return { names: ['jsonObj', 'requestId'], called: true, logged: true, does } as const;
   };
 
   return operationsOf(manager, {

@@ -37,7 +37,6 @@ export function holdingOperations(manager: CCommunicationManager) {
   const row = (name: 'holdCall' | 'retrieveCall' | 'alternateCall', action: Action) => {
     const { command, label, comment, check, findDevice, isForAllPhones } = action;
     const does = (named: Named, requestId?: string): void => {
-      manager.logCall();
       const { callId, sipSessionId } = named;
       if (!callId && !sipSessionId) {
         manager.refuse('MISSING_CALLID_PARAMETER', `${name}() called without callId and without sipSessionId!`);
@@ -62,7 +61,7 @@ export function holdingOperations(manager: CCommunicationManager) {
         manager.library.zukProtocol[name](deviceId, callRef, unlessDone(manager, callId, answered));
       }
     };
-    return { names: ['jsonObj', 'requestId'], called: true, does } as const;
+    return { names: ['jsonObj', 'requestId'], called: true, logged: true, does } as const;
   };
 
   const refuseService = (callId: string | undefined) => {

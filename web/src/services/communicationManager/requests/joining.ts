@@ -52,7 +52,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
   }
 
   /** False when he can't. The bridge may call any number. */
-  @operation({ names: ['callId', 'requestId', 'phoneNumberToUse'], called: true, answer: false })
+  @operation({ names: ['callId', 'requestId', 'phoneNumberToUse'], called: true, answer: false, logged: true })
   joinMeetingWithAudio(callId: string, requestId?: string, phoneNumberToUse?: string): false | undefined {
     this.#needFreeLine();
     this.joinConference({ confId: callId, requestId, phoneNumberToUse });
@@ -60,7 +60,12 @@ export class Joining extends ManagerPart<CCommunicationManager> {
   }
 
   /** The same, with the host's windows. */
-  @operation({ names: ['callId', 'localVideoHandle', 'remoteVideoHandle', 'requestId'], called: true, answer: false })
+  @operation({
+    names: ['callId', 'localVideoHandle', 'remoteVideoHandle', 'requestId'],
+    called: true,
+    answer: false,
+    logged: true,
+  })
   joinMeetingWithVideo(
     callId: string,
     localVideoHandle: unknown,
@@ -98,7 +103,6 @@ export class Joining extends ManagerPart<CCommunicationManager> {
 
   #needFreeLine(): void {
     const { manager } = this;
-    manager.logCall();
     manager.needSessionServer();
     if (isAtComputer(manager) && Object.values(manager.conversationContexts).some(hasSession)) {
       failDialing(manager, 'UNABLE_TO_JOIN_CONF_SIP_DEVICE_IS_BUSY');

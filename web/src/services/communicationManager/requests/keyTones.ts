@@ -21,10 +21,9 @@ export class KeyTones extends ManagerPart<CCommunicationManager> {
   }
 
   /** Sends the first key. They may be a PIN: the name `dtmfInfo` keeps them out of the log. */
-  @operation({ names: ['callId', 'dtmfInfo', 'sipSessionId', 'requestId'], called: true })
+  @operation({ names: ['callId', 'dtmfInfo', 'sipSessionId', 'requestId'], called: true, logged: true })
   sendDTMF(callId: string | undefined, dtmfInfo: string, sipSessionId?: string, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const digit = dtmfInfo.charAt(0);
     if (!digit) return;
     const session = this.#sessionFor(callId, sipSessionId);

@@ -22,10 +22,9 @@ interface Named {
 /** Muting people in a call, and dropping them. */
 export class LegControl extends ManagerPart<CCommunicationManager> {
   /** The user's own microphone, on the phone. A call has its session there, whatever else is given. */
-  @operation({ names: ['callId', 'mute', 'sipSessionId', 'requestId'], called: true })
+  @operation({ names: ['callId', 'mute', 'sipSessionId', 'requestId'], called: true, logged: true })
   muteCall(callId: string | undefined, mute: boolean, sipSessionId?: string, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const context = manager.getConversationContext(callId);
     const session = callId ? context && ownSession(context) : sipSessionId;
     if (!session) {
@@ -42,39 +41,37 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
     if (context && changeOwnStatus(context, 'sipMuted', mute)) tellOwnStatus(context);
   }
 
-  @operation({ names: ['participant', 'callId', 'requestId'], called: true })
+  @operation({ names: ['participant', 'callId', 'requestId'], called: true, logged: true })
   muteParticipant(participant: Named, callId: string, _requestId?: string): void {
     this.#modify(callId, 'mute', this.#audioOf(participant, callId));
   }
 
-  @operation({ names: ['participant', 'callId', 'requestId'], called: true })
+  @operation({ names: ['participant', 'callId', 'requestId'], called: true, logged: true })
   unMuteParticipant(participant: Named, callId: string, _requestId?: string): void {
     const leg = this.#audioOf(participant, callId);
     if (leg?.isMuted()) this.#modify(callId, 'resume', leg);
   }
 
-  @operation({ names: ['participant', 'callId', 'requestId'], called: true })
+  @operation({ names: ['participant', 'callId', 'requestId'], called: true, logged: true })
   dropAudioParticipant(participant: Named, callId: string, _requestId?: string): void {
-    this.manager.logCall();
     this.#modify(callId, 'drop', this.#legOf(callId, this.#userIdOf(participant)));
   }
 
   /** Lets only the leaders speak. */
-  @operation({ names: ['callId'], called: true })
+  @operation({ names: ['callId'], called: true, logged: true })
   muteAllParticipants(callId: string): void {
     this.#lecture(callId, true);
   }
 
-  @operation({ names: ['callId', 'requestId'], called: true })
+  @operation({ names: ['callId', 'requestId'], called: true, logged: true })
   unmuteAllParticipants(callId: string, _requestId?: string): void {
     this.#lecture(callId, false);
   }
 
   /** Mutes everybody but the user, leaders too. */
-  @operation({ names: ['params', 'requestId'], called: true })
+  @operation({ names: ['params', 'requestId'], called: true, logged: true })
   muteAll({ callId }: { callId: string }, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const call =
       manager.library.conversations.getCall(callId) ??
       manager.refuse('GLOBAL_PARAMETER_ERROR', `muteAll() : bad callId : ${callId} !`, { callId });
@@ -105,7 +102,6 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
 
   #lecture(callId: string, isToBegin: boolean): void {
     const { manager } = this;
-    manager.logCall();
     const call = manager.library.conversations.getCall(callId);
     if (!call) return;
     for (const leg of audioLegs(call)) {
@@ -117,7 +113,6 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
   /** The audio of somebody whom the call may have under another id. */
   #audioOf(participant: Named, callId: string): CCallLeg | undefined {
     const { manager } = this;
-    manager.logCall();
     const conversation = manager.library.conversations.getConversation(callId);
     const userid = this.#userIdOf(participant);
     const member = conversation && userid ? findMember(manager, conversation, userid, true) : undefined;

@@ -5,7 +5,6 @@ import type { CCommunicationManager } from '..';
 export function meetingRecording(manager: CCommunicationManager) {
   const row = (name: string, word: 'start' | 'stop') => {
     const does = ({ callId }: { callId?: string }, _requestId?: string): void => {
-      manager.logCall();
       const place = `CommunicationManager::${name}() :`;
       const impossible = `${place} not possible to ${word} a meeting recording ;`;
       if (!callId) {
@@ -22,7 +21,7 @@ export function meetingRecording(manager: CCommunicationManager) {
       }
       call.modifyLeg(`record_${word}`);
     };
-    return { names: ['params', 'requestId'], called: true, does } as const;
+    return { names: ['params', 'requestId'], called: true, logged: true, does } as const;
   };
   return operationsOf(manager, {
     startMeetingRecording: row('startMeetingRecording', 'start'),

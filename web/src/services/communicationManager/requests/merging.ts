@@ -19,10 +19,9 @@ interface Sessions {
 
 /** Making one call of two. */
 export class Merging extends ManagerPart<CCommunicationManager> {
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   mergeCall(pair: CallPair, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const { activeCallId, heldCallId } = pair;
     if (!activeCallId || !heldCallId) {
       this.manager.refuse(

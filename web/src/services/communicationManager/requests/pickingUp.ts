@@ -19,10 +19,9 @@ interface PickedUp {
 
 /** Taking calls that ring for others. */
 export class PickingUp extends ManagerPart<CCommunicationManager> {
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   callPickUp({ remoteParty, remoteCallRef = '', deviceId, autoAnswer }: PickedUp, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const { isPyx, local } = manager.me;
     const target = deviceId || (isPyx && (local.dialFrom || local.mainDevice));
     if (!remoteParty || !target) {

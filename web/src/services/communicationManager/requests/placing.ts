@@ -38,39 +38,38 @@ export class Placing extends ManagerPart<CCommunicationManager> {
   }
 
   /** Calls are placed from the device that the user has chosen for it, or from the phone itself. */
-  @operation('activated', 'requestId')
+  @operation({ names: ['activated', 'requestId'], logged: true })
   setDialFromMode(activated: boolean, _requestId?: string): void {
-    this.manager.logCall();
     this.manager.isDialFromActivated = activated;
   }
 
   /** The user answers calls on his desk phone from here. */
-  @operation('activated', 'requestId')
+  @operation({ names: ['activated', 'requestId'], logged: true })
   setRemoteCallControlMode(activated: boolean, _requestId?: string): void {
-    this.manager.logCall();
     this.manager.isRCCActivated = activated;
   }
 
-  @operation({ names: ['remoteParty', 'requestId'], called: true })
+  @operation({ names: ['remoteParty', 'requestId'], called: true, logged: true })
   createAudioCall(remoteParty: RemoteParty, requestId?: string): void {
-    this.manager.logCall();
     this.#needFreeDevice(chosenDevice(this.manager));
     this.createCall(remoteParty, 'mt_audio', undefined, requestId);
   }
 
   /** The phone itself places it in any case. */
-  @operation({ names: ['remoteParty', 'requestId', 'localVideoHandle', 'remoteVideoHandle'], called: true })
+  @operation({
+    names: ['remoteParty', 'requestId', 'localVideoHandle', 'remoteVideoHandle'],
+    called: true,
+    logged: true,
+  })
   createVideoCall(remoteParty: RemoteParty, requestId?: string, localHandle?: unknown, remoteHandle?: unknown): void {
-    this.manager.logCall();
     this.#needFreeDevice();
     this.createCall(remoteParty, 'mt_video', undefined, requestId, localHandle, remoteHandle);
   }
 
   /** Brings somebody into a call. */
-  @operation({ names: ['remoteParty', 'callId', 'requestId'], called: true })
+  @operation({ names: ['remoteParty', 'callId', 'requestId'], called: true, logged: true })
   addOneAudioParticipantMore(remoteParty: RemoteParty, callId: string, requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     this.#needCall(callId, 'addOneAudioParticipantMore');
     if (manager.root.systemManager.isNumberToCallIsABridgeNumber(remoteParty.numberToCall ?? '')) {
       const comment = 'addOneAudioParticipantMore requested with value of bridge number !';
@@ -80,14 +79,13 @@ export class Placing extends ManagerPart<CCommunicationManager> {
   }
 
   /** The same: he comes with his voice only. */
-  @operation({ names: ['remoteParty', 'callId', 'requestId'], called: true })
+  @operation({ names: ['remoteParty', 'callId', 'requestId'], called: true, logged: true })
   addOneVideoParticipantMore(remoteParty: RemoteParty, callId: string, requestId?: string): void {
-    this.manager.logCall();
     this.#needCall(callId, 'addOneVideoParticipantMore');
     this.createCall(remoteParty, 'mt_audio', callId, requestId);
   }
 
-  @operation({ names: NAMES, called: 'CreateCall' })
+  @operation({ names: NAMES, called: 'CreateCall', logged: true })
   createCall(
     remoteParty: RemoteParty,
     mediaType: MediaType,
@@ -97,7 +95,6 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     remoteVideoHandle?: unknown,
   ): void {
     const { manager } = this;
-    manager.logCall();
     const { target, numberToCall } = remoteParty;
     if (!target) failDialing(manager, 'CALLEE_CANNOT_BE_DETERMINED');
     if (mediaType === 'mt_video' && requestId) {

@@ -64,6 +64,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     names: ['callId', 'sipSessionId', 'requestId', 'requestIdUsedDuringCallCreation'],
     called: true,
     answer: false,
+    logged: true,
   })
   releaseCall(
     callId?: string,
@@ -72,7 +73,6 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     requestIdUsedDuringCallCreation?: string,
   ): boolean {
     const { manager } = this;
-    manager.logCall();
     if (callId) return this.#release(callId, sipSessionId);
     if (sipSessionId) {
       const { state } = manager.getSipContext(sipSessionId) ?? {};

@@ -19,11 +19,10 @@ const REQUEST = { service: 'ZukTelephony', comment: 'Not able to switch the call
 
 /** Taking a call on to another device. */
 export class Switching extends ManagerPart<CCommunicationManager> {
-  @operation({ names: ['callId', 'switchTo', 'requestId'], called: true })
+  @operation({ names: ['callId', 'switchTo', 'requestId'], called: true, logged: true })
   switchDevice(callId: string, switchTo: string, _requestId?: string): void {
     const { manager } = this;
     const { library, root } = manager;
-    manager.logCall();
     const block = blockOf(manager, switchTo, { except: callId });
     if (block) this.manager.refuse(block, `switchDevice() : another call is in the way on the device ${switchTo}`);
     const isByExchange = library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8_1();

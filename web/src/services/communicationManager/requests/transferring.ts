@@ -44,13 +44,12 @@ export function callRefsOf(manager: CCommunicationManager, pair: CallPair): [act
 /** Handing calls on. */
 export class Transferring extends ManagerPart<CCommunicationManager> {
   /** Connects the other parties of two calls with each other. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   transferCall(
     pair: CallPair & { readonly activeSipSessionId?: string; readonly heldSipSessionId?: string },
     _requestId?: string,
   ): void {
     const { manager } = this;
-    manager.logCall();
     const { activeCallId, heldCallId, activeSipSessionId, heldSipSessionId } = pair;
     if (!activeCallId && !heldCallId && !activeSipSessionId && !heldSipSessionId) {
       const missing = 'activeCallId, heldCallId, activeSipSessionId and heldSipSessionId parameters!';
@@ -90,10 +89,9 @@ export class Transferring extends ManagerPart<CCommunicationManager> {
   }
 
   /** Hands a call on to a number, without asking there. */
-  @operation({ names: ['jsonObj', 'requestId'], called: true })
+  @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   blindTransfer(call: HandedOn, _requestId?: string): void {
     const { manager } = this;
-    manager.logCall();
     const { transferTo, callId } = call;
     if (!transferTo) return;
     const { target, numberToCall } = transferTo;
