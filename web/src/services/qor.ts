@@ -192,7 +192,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
       };
       const { lateFacade } = this.traits;
       if (lateFacade === 'always' || (lateFacade === 'unitTest' && unitTest)) {
-        // No simulated facade is carried: the real one takes its place, at the same time.
+        // These front ends expect the web services a little later: whoever has built the root goes on first.
         queueMicrotask(guard(this, 'createInfrastructureLayer', complete));
         if (this.UnitTest || lateFacade === 'unitTest') this.infraLibForUniTest = library;
       } else complete();

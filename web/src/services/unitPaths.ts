@@ -6,7 +6,10 @@ const SOURCES = '../../src/services/';
 const EVERYWHERE = [...USUAL_MANAGERS, 'nativeInterface', 'localSipManager', 'presentationManager', 'webRTCManager'];
 const SHARING = ['sharingManager', 'viewerForApplicationsSharingManager'];
 
-/** Where each manager's unit lies, by kind of front end. A manager that a table lacks can't be started there. */
+/**
+ * The managers that each kind of front end can start, with the names by which its host knows their units. They are names
+ * only: all managers are in the one script, and nothing is loaded from there.
+ */
 export const MODULES_PATH = {
   others: {
     ...unitsIn('../services/', [
