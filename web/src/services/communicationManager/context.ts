@@ -9,7 +9,6 @@ import type { CCommunicationManager } from '.';
 import { type AudioState, audioMachine, type EntryAction } from './audio/audioMachine';
 import { AUDIO_STATES, type Entered } from './audio/audioStates';
 import { followAudio } from './audio/audioUpdates';
-import { callFailed, messageFailed } from './callErrors';
 import { updateCommunication, updateRecording } from './callUpdate';
 import { type CallState, eventLine, type InvitationCapabilities, type MediasStatus, type OpenMedia } from './events';
 import { Capabilities } from './host/capabilities';
@@ -22,6 +21,7 @@ import {
   updateStatuses,
 } from './host/participantStatus';
 import { takeMessage, tellTyping } from './messages/messages';
+import { callFailed, messageFailed } from './serverErrors';
 import { carriedByPhone } from './softphone/sipLink';
 
 /** What the host has been told of a communication, beyond its media. */

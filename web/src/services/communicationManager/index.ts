@@ -53,7 +53,7 @@ import { CommunicationState } from './state';
  *
  *   the pipe ──> conversations ──> context ──> callUpdate ──> audioUpdates ──> audioMachine ──> audioStates
  *                                     │            └─> participantStatus, dynamicCapabilities ──> allowedOperations
- *                                     └─> messages, callErrors
+ *                                     └─> messages, serverErrors
  *   the softphone ──> softphoneSessions ──> sipCorrelation, pyxCorrelation ──> context        cellularCall ──> context
  *   all of them ──> callEvents, participantEvents, messages, notices ──> the host
  *

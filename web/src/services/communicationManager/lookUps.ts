@@ -8,9 +8,9 @@ import type { CErrorLabels } from '../labels';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant } from '../participantManager';
 import type { CCommunicationManager } from '.';
-import { CallError } from './callErrors';
 import type { CConversationContext } from './context';
 import type { CLocalSIPConversationContext } from './records';
+import { CallError } from './serverErrors';
 import { SIP_NOT_YET_DEFINED } from './softphone/sipLink';
 
 type Manager = CCommunicationManager;

@@ -20,7 +20,7 @@ import { Connection } from './connection';
 import { JoiningAsGuest } from './guest';
 import { KeepingConnected } from './keepingConnected';
 import { LoggingIn } from './loggingIn';
-import { LoggingOut } from './loggingOut';
+import { LoggingOut } from './logout';
 import { StoredUser } from './storedUser';
 
 /** The parameters of the current login. They stay in memory, so that the user is signed in again after a break. */
