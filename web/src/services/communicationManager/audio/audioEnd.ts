@@ -5,7 +5,7 @@ import type { CConversationContext } from '../context';
 import { callsJoinedOn, mainDeviceState, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';
 import { giveVideoDeviceBack } from '../requests/videoDevice';
-import { unlinkForHost } from '../softphone/sipLink';
+import { dropSession, forgetTold, freeSession, unlinkForHost } from '../softphone/sipLink';
 import type { AudioState } from './audioMachine';
 import { dropHiddenLeg, replaceHiddenLeg } from './hiddenLeg';
 
@@ -34,7 +34,7 @@ export function endAudio(context: CConversationContext, from: AudioState, keepsM
     logger.warn(manager.logCategory, `The call ${id} has ended before the user was told of it`);
   } else tellEnd(context, from === 'IncomingRing');
   context.callMediaAlreadyOpened = false;
-  context.sipCallIdLinkageAlreadySent = false;
+  forgetTold(context);
   if (!keepsMessages) closeUnusedMessages(context, BEFORE_MESSAGES);
   if (!mediasStatus.im) {
     if (mediasStatus.presentation) replaceHiddenLeg(context);
@@ -79,9 +79,9 @@ function tellEnd(context: CConversationContext, wasRinging: boolean): void {
   if (record) {
     if (wasRinging && record.state === 'SIP_incoming') record.inviteSipClosedByQAD = true;
     const hasSipStack = manager.root.isApplicationWithStackSip();
-    if (manager.me.isPyx && hasSipStack && !manager.isNomadic_sipModeCurrentlyUsed()) record.QadSessionId = -1;
+    if (manager.me.isPyx && hasSipStack && !manager.isNomadic_sipModeCurrentlyUsed()) freeSession(record);
   }
-  context.SIPSessionId = undefined;
+  dropSession(context);
   context.announceMedia();
   if (wasRinging) {
     manager.closeCallToastNotification(id);

@@ -8,7 +8,16 @@ import { showMembers, showStatuses } from '../host/participantEvents';
 import { hasAudio, isDialledAs } from '../legs';
 import { isShown } from '../parties';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { findMissingSession, findSession, hasSession, linkBothWays, SIP_NOT_YET_DEFINED } from '../softphone/sipLink';
+import {
+  awaitSession,
+  dropSession,
+  findMissingSession,
+  findSession,
+  hasSession,
+  linkBothWays,
+  relink,
+  unlink,
+} from '../softphone/sipLink';
 import { endAudio, forgetRequests, stopWatchdog } from './audioEnd';
 import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
 import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
@@ -52,7 +61,8 @@ export const AUDIO_STATES: AudioStates = {
     const { id, manager } = context;
     const called = recipients[1] ?? recipients[0];
     if (!called?.type?.includes('audio')) logger.warn(manager.logCategory, `The call ${id} is asked for without audio`);
-    context.SIPSessionId = isPlacedElsewhere ? undefined : SIP_NOT_YET_DEFINED;
+    if (isPlacedElsewhere) dropSession(context);
+    else awaitSession(context);
     context.announceCommunication();
     const { userid, phoneNumber } = called?.user ?? {};
     // He may not be known yet, and is later.
@@ -88,7 +98,7 @@ export const AUDIO_STATES: AudioStates = {
   onSipRinging(context, _entered, _callerId, sipSessionId) {
     const record = context.manager.getSipContext(sipSessionId);
     if (record) linkBothWays(context, record);
-    else context.SIPSessionId = sipSessionId;
+    else relink(context, sipSessionId);
   },
 
   onIncomingRing(context, _entered, callerId) {
@@ -226,8 +236,7 @@ function followAnswer(context: CConversationContext, from: AudioState, device: s
   }
   const isRinging = from === 'IncomingRing' && manager.getSipContext(SIPSessionId)?.state === 'SIP_incoming';
   if (!isRinging || device === softphoneOf(manager)?.localDeviceNumber) return;
-  context.SIPSessionId = undefined;
-  context.sipCallIdLinkageAlreadySent = false;
+  unlink(context);
 }
 
 /** The host hears of a call when somebody talks already. */

@@ -2,7 +2,7 @@ import type { CConversationContext } from '../context';
 import { ringsOnMainDevice } from '../devices';
 import { AUTOMATIC_ANSWER } from '../requests/answering';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { SIP_NOT_YET_DEFINED } from '../softphone/sipLink';
+import { awaitSession } from '../softphone/sipLink';
 
 /*
  * The user has asked for a call, and the server first calls himself for it: on the phone's own softphone, or for a
@@ -50,7 +50,7 @@ function letGo(context: CConversationContext, sipSessionId: string): boolean {
     context.addAudioRequested = false;
     return false;
   }
-  context.SIPSessionId = SIP_NOT_YET_DEFINED;
+  awaitSession(context);
   delete context.manager.sipContextsStorage[sipSessionId];
   return true;
 }

@@ -2,7 +2,7 @@ import { logger } from '../../../infrastructure/logging';
 import type { CConversationContext } from '../context';
 import { eventLine } from '../events';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { hiddenSession } from '../softphone/sipLink';
+import { hiddenSession, unlink } from '../softphone/sipLink';
 
 /*
  * While the computer takes a PYX user's calls (`../softphone/computerModes.ts`), the host may have been shown the
@@ -19,8 +19,7 @@ export function leaveComputer(context: CConversationContext, device: string | un
   if (!device || device === manager.me.local.mainDevice || !manager.isNomadic_sipModeCurrentlyUsed()) return;
   if (hasVideo && device === softphoneOf(manager)?.localDeviceNumber) return;
   context.pyxCorrelation.realSIPSessionId = undefined;
-  context.SIPSessionId = undefined;
-  context.sipCallIdLinkageAlreadySent = false;
+  unlink(context);
 }
 
 /** The session of a desk phone's calls is muted as the host shows it for the one in which the user talks now. */

@@ -9,7 +9,15 @@ import type { CConversationContext } from '../context';
 import { deviceFor, settleDevice } from '../devices';
 import { type CallState, eventLine } from '../events';
 import { forgetParties } from '../parties';
-import { carriedByPhone, hasSession, isHungUp, SIP_NOT_YET_DEFINED } from '../softphone/sipLink';
+import {
+  bindSession,
+  carriedByPhone,
+  dropSession,
+  hasSession,
+  isHungUp,
+  markTold,
+  SIP_NOT_YET_DEFINED,
+} from '../softphone/sipLink';
 
 /** Telling the host how a communication's call stands. */
 export class CallEvents extends ManagerPart<CCommunicationManager> {
@@ -46,14 +54,14 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     if (!context || !hasSession(context)) return;
     context.hangUpUsingTamsa = 'none';
     if (context.sipCallIdLinkageAlreadySent) return;
-    context.sipCallIdLinkageAlreadySent = true;
+    markTold(context);
     showOneSession(context);
     this.#announceLink(context);
     const record = manager.getSipContext(context.SIPSessionId);
     if (record) {
       record.SipOnlyMode = false;
       record.isOffered = false;
-      record.QadSessionId = callId;
+      bindSession(record, callId);
     }
     context.mediasStatus.audio = true;
     const { wuz_call_ref: reference, wuz_callid: callUUID } = context.conversation?.call.getMyId('audio') ?? {};
@@ -109,7 +117,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     if (callState === 'Conversation') {
       const softphone = manager.root.startedManager('localSipManager')?.localDeviceNumber;
       // He has answered on another device than this phone.
-      if (context.SIPSessionId === SIP_NOT_YET_DEFINED && deviceUsed !== softphone) context.SIPSessionId = undefined;
+      if (context.SIPSessionId === SIP_NOT_YET_DEFINED && deviceUsed !== softphone) dropSession(context);
       const own = context.participantsStatus[manager.me.userId ?? ''];
       if (own && !carriedByPhone(context)) own.videoMuted = false;
     }

@@ -7,7 +7,7 @@ import { pyxSoftphone } from '../../softphoneDevices';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { isSoftphoneBusy, SIP_NOT_YET_DEFINED, sessionOf } from '../softphone/sipLink';
+import { awaitSession, isSoftphoneBusy, sessionOf } from '../softphone/sipLink';
 import { needCallRef, unlessDone } from './requests';
 
 /** Under this request id a failure is only logged: nobody has asked. */
@@ -119,7 +119,7 @@ interface CallToTake {
 function letOtherRing(context: CConversationContext, answeredSession: string): void {
   const { id, manager, audioFsm, firstCalled_userId } = context;
   if (audioFsm.current !== 'WaitOutgoingRing') return;
-  context.SIPSessionId = SIP_NOT_YET_DEFINED;
+  awaitSession(context);
   delete manager.sipContextsStorage[answeredSession];
   manager.closeCallToastNotification(id);
   manager.send_onComMg_callMediaOpened(manager.getUserCompleteInfo(firstCalled_userId, id), id, 'Calling');

@@ -3,7 +3,7 @@ import type { ServiceError } from '../../../infrastructure/outcome';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { softphoneSession } from '../softphone/sipLink';
+import { dropSession, softphoneSession } from '../softphone/sipLink';
 import { blockOf } from './blockedDevices';
 import { askCallable } from './callableNumbers';
 import { needCallRef, unlessDone } from './requests';
@@ -22,7 +22,7 @@ export class Diverting extends ManagerPart<CCommunicationManager> {
     const session = softphoneSession(context);
     if (session) {
       // The softphone may answer at once.
-      context.SIPSessionId = undefined;
+      dropSession(context);
       softphoneOf(manager)?.RejectCall(session);
     } else if (manager.root.connectManager.zukConnectionState !== 'loggedin') manager.releaseCall(callId);
     else {

@@ -2,7 +2,7 @@ import { operation } from '../../../infrastructure/operation';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { audioLegs } from '../legs';
-import { sessionOf } from '../softphone/sipLink';
+import { freeSession, sessionOf, unlink } from '../softphone/sipLink';
 import { unlessDone } from './requests';
 import { type CallPair, callRefsOf, refuseConference } from './transferring';
 
@@ -56,7 +56,7 @@ export class Merging extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     for (const id of [active, held]) {
       const record = manager.getSipContext(id);
-      if (record) record.QadSessionId = -1;
+      if (record) freeSession(record);
     }
     for (const [callId, sipSessionId] of [
       [heldCallId, 'noValue_1'],
@@ -65,8 +65,7 @@ export class Merging extends ManagerPart<CCommunicationManager> {
       const context = manager.getConversationContext(callId);
       if (!context) continue;
       context.sipSessionInHold_CaseOfPyxConfWithQUIBEL = held;
-      context.SIPSessionId = undefined;
-      context.sipCallIdLinkageAlreadySent = false;
+      unlink(context);
       manager.announce('onComMg_sipCallIdLinkage', [{ callId, sipSessionId }]);
     }
     for (const delay of LOOKS) {
@@ -80,7 +79,7 @@ export class Merging extends ManagerPart<CCommunicationManager> {
   #freeSession(sipSessionId: string): void {
     const { manager } = this;
     const record = manager.getSipContext(sipSessionId);
-    if (record && !manager.conversationContexts[record.QadSessionId]) record.QadSessionId = -1;
+    if (record && !manager.conversationContexts[record.QadSessionId]) freeSession(record);
   }
 
   #followAudio(callId: string): void {

@@ -9,7 +9,7 @@ import { isNamedByReference, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';
 import { endNewSession } from '../softphone/outgoingSessions';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { hasSession, livingSessions, ownSession } from '../softphone/sipLink';
+import { dropSession, forgetTold, hasSession, livingSessions, ownSession } from '../softphone/sipLink';
 import { giveUp } from './placingByServer';
 
 /** Milliseconds until messages that nobody has used are closed after the audio. */
@@ -138,7 +138,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   #endSession(context: CConversationContext): void {
     const { id, manager, SIPSessionId } = context;
     // The softphone may answer at once.
-    context.SIPSessionId = undefined;
+    dropSession(context);
     context.hangUpUsingTamsa = 'hangUpShouldBeDone';
     this.#hangUp(SIPSessionId);
     if (!this.#isRegistered()) manager.sendOnUpdateCommunication(id, context.MDWCallState);
@@ -234,7 +234,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     }
     if (!mediasStatus.audio && !mediasStatus.video) return;
     Object.assign(mediasStatus, { audio: false, video: false });
-    context.sipCallIdLinkageAlreadySent = false;
+    forgetTold(context);
     context.announceMedia('', { localSipUsed: false });
   }
 }

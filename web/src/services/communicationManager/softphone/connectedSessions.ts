@@ -18,7 +18,7 @@ import {
   updateRecord,
 } from './sessionRecords';
 import { endRequest, followRequest, isMuted, tellMutedSession } from './sessionVideo';
-import { hasSession, linkBothWays } from './sipLink';
+import { freeSession, hasSession, linkBothWays } from './sipLink';
 
 /** Milliseconds for the server to tell of the user's leg in a conference that he has joined with video. */
 const TELLING = 700;
@@ -56,7 +56,7 @@ function linkToCall(
   isNew: boolean,
 ): CConversationContext | undefined {
   const isFree = manager.me.isPyx && manager.root.isApplicationWithStackSip();
-  if (isFree && !manager.isNomadic_sipModeCurrentlyUsed()) record.QadSessionId = -1;
+  if (isFree && !manager.isNomadic_sipModeCurrentlyUsed()) freeSession(record);
   const call = findCall(manager, event);
   if (!call) return undefined;
   // The call has come to the phone.
@@ -159,7 +159,7 @@ function showSession(manager: CCommunicationManager, event: SessionEvent, record
   const newcomers = record.connectedEventsAlreadySent ? [] : [me.json, isNomadic ? undefined : remoteParty];
   record.connectedEventsAlreadySent = true;
   record.SipOnlyMode = true;
-  record.QadSessionId = -1;
+  freeSession(record);
   showServerlessCall(manager, { sipSessionId, hasVideo, newcomers, remoteParty });
   if (!hasVideo) followRequest(manager, record, event);
   else if (!endRequest(manager, record) && record.videoRequested === 'askedFromDistant' && event.modifiedLeg) {

@@ -5,6 +5,7 @@ import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';
 import { tellFailedCall } from './dialingFailures';
 import { isOver, linkedCall, type SessionEvent } from './sessionRecords';
+import { forgetTold, relink, unlink } from './sipLink';
 
 const NO_MEDIA = { audio: false, video: false };
 
@@ -72,8 +73,7 @@ export function endReplaced(
 
 function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPConversationContext): void {
   const { id, manager, audioFsm, mediasStatus, conversation } = call;
-  call.SIPSessionId = undefined;
-  call.sipCallIdLinkageAlreadySent = false;
+  unlink(call);
   returnToHeldSession(call);
   if (audioFsm.current === 'IncomingRing') {
     manager.closeCallToastNotification(id);
@@ -91,7 +91,7 @@ function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPC
   if (audioFsm.current !== 'Idle') return;
   if (conversation && !hasLeg() && (mediasStatus.audio || mediasStatus.video)) {
     Object.assign(mediasStatus, NO_MEDIA);
-    call.sipCallIdLinkageAlreadySent = false;
+    forgetTold(call);
     call.announceMedia('', { localSipUsed: false });
   }
   if (state === 'SIP_incoming') manager.closeCallToastNotification(id, SIPSessionId);
@@ -102,7 +102,7 @@ function returnToHeldSession(call: CConversationContext): void {
   const { id, manager, sipSessionInHold_CaseOfPyxConfWithQUIBEL: held } = call;
   if (!held || !manager.isQUIBEL_ModeCurrentlyUsed(id)) return;
   if (manager.getSipContext(held)?.state !== 'SIP_Connected') return;
-  call.SIPSessionId = held;
+  relink(call, held);
   call.sipSessionInHold_CaseOfPyxConfWithQUIBEL = undefined;
 }
 
@@ -126,8 +126,7 @@ function endSession(manager: CCommunicationManager, sessionId: string): void {
   for (const call of Object.values(manager.conversationContexts)) {
     if (call.pyxCorrelation.realSIPSessionId !== sessionId) continue;
     call.pyxCorrelation.realSIPSessionId = undefined;
-    call.SIPSessionId = undefined;
-    call.sipCallIdLinkageAlreadySent = false;
+    unlink(call);
     if (call.audioFsm.current === 'IncomingRing') manager.closeCallToastNotification(call.id);
     call.announceMedia('', { localSipUsed: false });
   }

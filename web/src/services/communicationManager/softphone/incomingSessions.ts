@@ -18,7 +18,7 @@ import {
   updateRecord,
   usesSecondStack,
 } from './sessionRecords';
-import { hasSession, linkBothWays, relink } from './sipLink';
+import { bindSession, hasSession, linkBothWays, relink } from './sipLink';
 
 /** Milliseconds until the softphone can answer a session that it has just told of. */
 const READY = 100;
@@ -36,7 +36,7 @@ export function sessionRings(manager: CCommunicationManager, event: SessionEvent
   const found = findCall(manager, event) ?? linkedCall(manager, record);
   const call = found && hasLeft(found, event) ? undefined : found;
   if (call) {
-    if (IN_CALL.includes(call.audioFsm.current)) record.QadSessionId = call.id;
+    if (IN_CALL.includes(call.audioFsm.current)) bindSession(record, call.id);
     else linkBothWays(call, record);
     if (!call.conversation) {
       logger.warn(manager.logCategory, `conversationContext opened without an active conversation : ${call.id} !`);

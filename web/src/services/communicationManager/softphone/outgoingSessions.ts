@@ -13,7 +13,7 @@ import {
   softphoneOf,
   updateRecord,
 } from './sessionRecords';
-import { linkBothWays } from './sipLink';
+import { linkBothWays, unlink } from './sipLink';
 
 /** The softphone can't end a call that it has hardly begun: milliseconds until it is told to, and told again. */
 const HANGING_UP = [150, 400];
@@ -54,8 +54,7 @@ function prepareReplacement(
   former.beeingReplacedSoonByAnotherSipSession = true;
   const linked = linkedCall(manager, former);
   if (linked?.SIPSessionId === former.SIPSessionId && manager.isQUIBEL_ModeCurrentlyUsed()) {
-    linked.SIPSessionId = undefined;
-    linked.sipCallIdLinkageAlreadySent = false;
+    unlink(linked);
   }
   const call = findCall(manager, event, { callUUID: former.UniqueCallUUId });
   if (call?.videoRequested === 'inprogress') call.videoRequested = event.sessionId;

@@ -12,7 +12,7 @@ import { mainDeviceState } from '../devices';
 import { audioLegs } from '../legs';
 import type { CLocalSIPConversationContext } from '../records';
 import { linkedCall, partyOf } from './sessionRecords';
-import { hasSession, isHungUp, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
+import { bindSession, hasSession, isHungUp, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
 
 /** Milliseconds after the softphone's word until the server's is looked at again. */
 const SECOND_LOOK = 10;
@@ -170,7 +170,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     );
     if (!session) return false;
     carryVideo(context, session);
-    session.QadSessionId = id;
+    bindSession(session, id);
     return true;
   }
 

@@ -13,7 +13,7 @@ import { messageLeaders, uuidLeg } from '../legs';
 import { pretendLegDropped } from '../pretendedMessages';
 import type { CLocalSIPConversationContext } from '../records';
 import { softphoneOf } from './sessionRecords';
-import { hasSession, livingSessions, relink, unlinkForHost } from './sipLink';
+import { bindSession, dropSession, hasSession, livingSessions, relink, unlinkForHost } from './sipLink';
 
 /** Finding out which session of the softphone carries which server call: both know the call's SIP UUID. */
 export class SipCorrelation extends ManagerPart<CCommunicationManager> {
@@ -57,7 +57,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     relink(context, session.SIPSessionId);
     this.#takeOver(context, session);
     this.#takeFromHeld(session, callId, isTransferred);
-    session.QadSessionId = callId;
+    bindSession(session, callId);
     return session.SIPSessionId;
   }
 
@@ -93,7 +93,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const held = QadSessionId === callId ? undefined : manager.conversationContexts[QadSessionId];
     if (held?.conversation?.call['jeb.callData.state'] !== 'HELD') return;
-    held.SIPSessionId = undefined;
+    dropSession(held);
     if (isTransferred) {
       held.audioFsm.ev_dropped();
       manager.announce('onComMg_closeCommunication', [{ callId: held.id, nbParticipantsLess: 2 }]);

@@ -6,7 +6,7 @@ import type { CLocalSIPConversationContext } from '../records';
 
 /*
  * The link between a server call and the session of the phone's softphone that carries it: the context's `SIPSessionId`
- * and the session record's `QadSessionId`. Ask these functions: the text has four meanings.
+ * and the session record's `QadSessionId`. Only these functions write it, and they tell what it means:
  *
  *   nothing                the phone's softphone has no part in the call
  *   SIP_NOT_YET_DEFINED    it has, and its session isn't known yet
@@ -62,7 +62,7 @@ export function findMissingSession(context: CConversationContext): string | unde
 }
 
 /** Links the call to a session, and leaves the session's record as it is. The host hears of a new link again. */
-export function relink(context: CConversationContext, sipSessionId: string): void {
+export function relink(context: CConversationContext, sipSessionId: string | undefined): void {
   if (context.SIPSessionId === sipSessionId) return;
   context.SIPSessionId = sipSessionId;
   context.sipCallIdLinkageAlreadySent = false;
@@ -73,6 +73,40 @@ export function linkBothWays(context: CConversationContext, record: CLocalSIPCon
   record.QadSessionId = context.id;
   // Should its call end and the session go on, the exchange has joined the call to another one.
   clear(record.pyx_correlation.excludeList);
+}
+
+/** The call is to have a session that nobody knows yet. */
+export function awaitSession(context: CConversationContext): void {
+  context.SIPSessionId = SIP_NOT_YET_DEFINED;
+}
+
+/** The call has no session any more, and the host needn't be told. */
+export function unlink(context: CConversationContext): void {
+  dropSession(context);
+  forgetTold(context);
+}
+
+/** The call loses its session. Where the host knows the link, `unlinkForHost` takes it back afterwards. */
+export function dropSession(context: CConversationContext): void {
+  context.SIPSessionId = undefined;
+}
+
+/** The session carries this server call, whatever the call is linked to. */
+export function bindSession(record: CLocalSIPConversationContext, callId: string): void {
+  record.QadSessionId = callId;
+}
+
+/** The session may carry another server call. */
+export function freeSession(record: CLocalSIPConversationContext): void {
+  record.QadSessionId = -1;
+}
+
+/** The host knows the link, or is to hear of it anew. */
+export function markTold(context: CConversationContext): void {
+  context.sipCallIdLinkageAlreadySent = true;
+}
+export function forgetTold(context: CConversationContext): void {
+  context.sipCallIdLinkageAlreadySent = false;
 }
 
 /** Takes the link back from the host, where it was told of it. */
