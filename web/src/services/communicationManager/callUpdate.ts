@@ -112,7 +112,7 @@ function takeOwnMessages(
 /** The others have gone on writing in the user's communication before he has signed in. */
 function rejoinMessages({ manager }: CConversationContext, call: CCall): void {
   const { me, root, QADConnectionHasBeenDone: hasBeenConnected } = manager;
-  if (!me.owns({ userid: call.owner }) || call.getMyId('im') || hasBeenConnected) return;
+  if (!me.ownsCall(call) || call.getMyId('im') || hasBeenConnected) return;
   if (root.traits.rejoinsOwnMessages) manager.joinIMSession(call.id);
   else logger.info(manager.logCategory, `The messages of ${call.id} are not joined by themselves`);
 }

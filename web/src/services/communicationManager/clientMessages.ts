@@ -34,7 +34,7 @@ const ORDERS: Readonly<Record<string, Order>> = {
   },
   /** The user has closed the messages on another device, and this one views an application in them. */
   closeIMSession: {
-    isAllowed: ({ sender }, _conversation, { me }) => me.owns({ userid: sender }),
+    isAllowed: ({ sender }, _conversation, { me }) => me.isLogin(sender),
     obey(callId, manager, { legId, sharingSessionId }) {
       const leg = { legId: String(legId), sharingSessionId: String(sharingSessionId) };
       if (manager.root.startedManager('sharingManager')?.isLocalDeviceOwnerOfThisViewerLeg(leg)) {
@@ -51,7 +51,7 @@ const ORDERS: Readonly<Record<string, Order>> = {
     isAllowed: ({ sender }, conversation) => !!conversation?.members.getUser(sender),
     obey(callId, manager) {
       const conversation = manager.library.conversations.getConversation(callId);
-      if (conversation && manager.me.is(conversation.call.owner)) conversation.ownerWantsToBeBackWithIMMedia = true;
+      if (conversation && manager.me.ownsCall(conversation.call)) conversation.ownerWantsToBeBackWithIMMedia = true;
     },
   },
 };

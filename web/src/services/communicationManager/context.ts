@@ -208,8 +208,8 @@ export class CConversationContext extends CUnsubscribeAll {
     const leg = call?.getMyId('audio');
     if (!leg) return undefined;
     const { me } = this.manager;
-    if (!leg.creator) return me.is(call?.owner);
-    return me.is(leg.creator) && leg.join_method !== 'click_in';
+    if (!leg.creator) return me.ownsCall(call);
+    return me.isLogin(leg.creator) && leg.join_method !== 'click_in';
   }
 
   /** Whatever the device. */

@@ -91,7 +91,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     const left = Object.keys(members.users).length;
     if (!manager.isClosing(id)) manager.sendOnCloseCommunicationEvent(id, left);
     const { owner } = context.communicationInformations;
-    if (this.#isServerWithoutHistory() && manager.me.owns({ userid: owner }) && conversation.features.im && left) {
+    if (this.#isServerWithoutHistory() && manager.me.isLogin(owner) && conversation.features.im && left) {
       manager.announce('onComMg_fakeHistoryItemAdded', [conversation.historyEntry(`${id}.rep`)]);
     }
     forgetParties(context);

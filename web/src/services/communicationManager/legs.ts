@@ -56,7 +56,7 @@ export function endsAudio({ manager, SIPSessionId }: CConversationContext, leg: 
   const { override_phone } = leg;
   return (
     !SIPSessionId ||
-    me.owns({ userid: override_phone }) ||
+    me.isLogin(override_phone) ||
     override_phone === root.startedManager('localSipManager')?.localDeviceNumber ||
     !!library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()
   );

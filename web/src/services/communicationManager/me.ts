@@ -46,9 +46,17 @@ export class Me {
     return this.local.isPyxUser();
   }
 
-  /** Whether a leg is his, or any other record with a user id of the session server. */
-  owns({ userid }: Pick<CCallLeg, 'userid'>): boolean {
+  /** Whether the session server means him: by the one who has a leg, owns a call or sends something. */
+  isLogin(userid: string | undefined): boolean {
     return this.#library.server.settings.isOwnUser(userid);
+  }
+
+  owns(leg: Pick<CCallLeg, 'userid'>): boolean {
+    return this.isLogin(leg.userid);
+  }
+
+  ownsCall(call: { readonly owner?: string } | undefined): boolean {
+    return this.isLogin(call?.owner);
   }
 
   /** Whether a participant's user id is his. */

@@ -38,7 +38,7 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
     }
     const people = [manager.find(managerLogin), manager.find(assistantLogin)];
     const again = () => void manager.library.jebEvents.dispatch(CHANGED, [event]);
-    if (manager.isWaitingFor(people, event, again)) return;
+    if (manager.tryAgainSoon(people, event, again)) return;
     if (participantManager.localParticipant.managerAssistantRole === 'NONE') {
       clear(manager.managersList);
       clear(manager.assistantsList);

@@ -112,7 +112,7 @@ export class CManagerAssistantManager extends withParts(CManager<typeof EVENTS>,
     };
     const found = logins.map((login) => [bareLogin(login), this.find(login)] as const);
     const people = found.map(([, party]) => party);
-    if (this.isWaitingFor(people, logins, retry)) return undefined;
+    if (this.tryAgainSoon(people, logins, retry)) return undefined;
     // Whoever has left meanwhile isn't among them.
     clear(list);
     for (const [login, party] of found) list[login] = party?.userid;
@@ -142,17 +142,17 @@ export class CManagerAssistantManager extends withParts(CManager<typeof EVENTS>,
   }
 
   /**
-   * Whether one of these people is still looked for. What names them is then tried again a little later, until that has
-   * gone on for too long.
+   * Where one of these people is still looked for, what names them is tried again a little later. False when nobody is, or
+   * when that has gone on for too long.
    */
-  isWaitingFor(people: readonly (CParticipant | undefined)[], subject: object, again: () => void): boolean {
+  tryAgainSoon(people: readonly (CParticipant | undefined)[], subject: object, again: () => void): boolean {
     const pending = people.find((party) => party?.type === 'PENDING');
     if (!pending) return false;
     const since = this.#tried.get(subject) ?? Date.now();
     this.#tried.set(subject, since);
     if (Date.now() - since >= PATIENCE) return false;
     logger.warn(this.logCategory, `${pending.id} is still looked for: tried again in ${LOOK_AGAIN} ms`);
-    setTimeout(this.#session.whileCurrent(guard(this, 'isWaitingFor', again)), LOOK_AGAIN);
+    setTimeout(this.#session.whileCurrent(guard(this, 'tryAgainSoon', again)), LOOK_AGAIN);
     return true;
   }
 }

@@ -75,11 +75,11 @@ export class Changing extends ManagerPart<CRoutingManager> {
     }
     const change = { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing };
     if (manager.getPreparation(requestId)) manager.pendingApiRequests.complete(requestId);
-    if (!manager.isPyxUser || !this.#needsAnotherPhone(change, requestId)) this._setRoutes(change, requestId);
+    if (!manager.isPyxUser || !this.#preparePhone(change, requestId)) this._setRoutes(change, requestId);
   }
 
-  /** Prepares the phone that a PYX user's calls are to ring at: the change goes on once it is ready. Ends what he leaves. */
-  #needsAnotherPhone(change: RouteChange, requestId: string): boolean {
+  /** Prepares the phone that a PYX user's calls are to ring at, and ends what he leaves. True when the change waits for it. */
+  #preparePhone(change: RouteChange, requestId: string): boolean {
     const { manager } = this;
     const { localParticipant } = manager.root.participantManager;
     const { presentationRoute } = change;

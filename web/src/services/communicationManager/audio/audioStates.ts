@@ -11,10 +11,10 @@ import { softphoneOf } from '../softphone/sessionRecords';
 import {
   awaitSession,
   dropSession,
-  findMissingSession,
-  findSession,
   hasSession,
   linkBothWays,
+  linkMissingSession,
+  linkSession,
   relink,
   unlink,
 } from '../softphone/sipLink';
@@ -79,7 +79,7 @@ export const AUDIO_STATES: AudioStates = {
 
   onOutGoingRinging(context, { from }) {
     const { id, manager, conversation } = context;
-    findMissingSession(context);
+    linkMissingSession(context);
     if (context.MDWCallState === 'Calling') return;
     if (from === 'IncomingRingInProgress') {
       const called = conversation?.call['jeb.callData.initialCalled'] || manager.me.phoneNumber;
@@ -116,7 +116,7 @@ export const AUDIO_STATES: AudioStates = {
       manager.closeCallToastNotification(id);
     }
     forgetRequests(context);
-    findMissingSession(context);
+    linkMissingSession(context);
     switch (from) {
       case 'IncomingRing':
       case 'IncomingRingInProgress':
@@ -176,13 +176,13 @@ function goOnWithSetup(context: CConversationContext): void {
     answerOnMainDevice(context);
     return;
   }
-  const sipSessionId = findSession(context);
+  const sipSessionId = linkSession(context);
   if (sipSessionId) meetSession(context, sipSessionId);
 }
 
 function showCallPlacedElsewhere(context: CConversationContext, calledId: string | undefined): void {
   const { id, manager, conversation } = context;
-  const sipSessionId = findSession(context);
+  const sipSessionId = linkSession(context);
   context.firstCalled_userId = calledId;
   if (manager.getSipContext(sipSessionId)?.state === 'SIP_incoming') {
     // The server calls the phone first.

@@ -5,7 +5,9 @@ import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
 import { endsAudio, hasAudio } from '../legs';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { findMissingSession, findSession, hasSession, hiddenSession } from '../softphone/sipLink';
+
+import { hasSession, hiddenSession, linkMissingSession, linkSession } from '../softphone/sipLink';
+
 import { stopWatchdog } from './audioEnd';
 import type { AudioState } from './audioMachine';
 import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
@@ -73,7 +75,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     if (connectedLegs(context, legs).length) return audioFsm.ev_established();
     const ringing = othersWith(context, legs, LegCode.alerting, LegCode.inProgress);
     if (ringing.some(({ wuz_capabilities }) => wuz_capabilities)) return audioFsm.ev_outgoingRing();
-    const sipSessionId = findSession(context);
+    const sipSessionId = linkSession(context);
     if (!sipSessionId) return;
     const hidden = isAskedHere && call.bix_conference ? ringingBehind(context) : undefined;
     if (hidden) {
@@ -99,7 +101,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
         logger.warn(manager.logCategory, `The user isn't called in ${call.id} : he is the caller`);
         return audioFsm.ev_outgoingRing();
       }
-      findMissingSession(context);
+      linkMissingSession(context);
     }
     const isCalled = context.isLocalUserTheCaller() === false;
     // He may have answered as the caller's leg comes, and counts as the caller himself in his own conference.
@@ -131,7 +133,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
       // The notice goes with the session of the desk phone's last call, where that ends just now, and comes with the next.
       if (!manager.isRCCActivated && !manager.isNomadic_sipModeCurrentlyUsed(id)) continue;
       // The softphone's own notice becomes that of the call.
-      const isFound = manager.me.isPyx && !!findMissingSession(context);
+      const isFound = manager.me.isPyx && !!linkMissingSession(context);
       if (isFound || manager.isRCCActivated) manager.openCallToastNotification(id, leg.creator, isFound);
     }
   },
@@ -143,7 +145,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     if (!context.isLocalUserTheCaller()) return;
     const [called] = othersWith(context, legs, LegCode.alerting, LegCode.connected);
     if (called) audioFsm.ev_originated(called.userid);
-    else if (manager.isQUIBEL_ModeCurrentlyUsed(id) && findMissingSession(context)) {
+    else if (manager.isQUIBEL_ModeCurrentlyUsed(id) && linkMissingSession(context)) {
       manager.send_onComMg_sipCallIdLinkage(id);
     }
   },
@@ -205,7 +207,7 @@ function beCalled(context: CConversationContext, { creator, zuk_dynCapabilities 
     audioFsm.ev_incomingRing(creator);
   };
   const hasSipStack = context.isLocalSIPDeviceUsed();
-  const sipSessionId = findSession(context);
+  const sipSessionId = linkSession(context);
   if (zuk_dynCapabilities) {
     if (sipSessionId) showRinging(sipSessionId);
     else if (takeCellularLine(context)) showRinging();
@@ -252,7 +254,7 @@ function hasCallerLeft(context: CConversationContext, call: CCall, { creator }: 
 /** He may have gone over to another device, or the call has come to him by another way. */
 function followDevice(context: CConversationContext, call: CCall, { device_id }: CCallLeg): void {
   const { id, manager } = context;
-  if (findMissingSession(context)) {
+  if (linkMissingSession(context)) {
     manager.send_onComMg_sipCallIdLinkage(id);
     context.announceMedia();
     matchMicrophone(context);

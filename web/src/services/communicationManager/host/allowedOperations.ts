@@ -82,13 +82,13 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
     const { mainDevice } = manager.me.local;
     if (!mainDevice || context.mapOfDevicesStates[mainDevice] !== 'RINGING_INCOMING') return false;
     // In any case: it is remembered.
-    const isLineOpen = this.#isNomadicLineOpen(context, mainDevice);
+    const isLineOpen = this.#noteNomadicLine(context, mainDevice);
     if (!this.#isFree(context, mainDevice, '(PYX mode) on DeskPhone device', isStuck)) return false;
     return isLineOpen || !!manager.root.startedManager('routingManager')?.isDeskPhoneRoutingModeSelected();
   }
 
-  /** A nomadic user's calls all come over one line to wherever he is: he can answer while it stands. */
-  #isNomadicLineOpen(context: CConversationContext, device: string): boolean {
+  /** A nomadic user's calls all come over one line to wherever he is: he can answer once it stands, and that is noted. */
+  #noteNomadicLine(context: CConversationContext, device: string): boolean {
     const { conversationContexts, root } = this.manager;
     if (!root.startedManager('routingManager')?.isNomadicGsmRoutingModeSelected()) return false;
     context.nomadicGSMChannelOpened ||= Object.values(conversationContexts).some((other) => {
@@ -149,7 +149,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
       return others.some(({ userid }) => manager.getUserCompleteInfo(userid)?.getSharingCapability());
     }
     const meeting = library.conferences.conferenceById[call.id];
-    if (meeting) return me.is(meeting.owner) || meeting.owner_starts_presentation !== true;
+    if (meeting) return me.ownsCall(meeting) || meeting.owner_starts_presentation !== true;
     if (!call.webinar) return true;
     logger.warn(this.logCategory, `!!! No scheduled meeting found for bix_conference call id ${call.id}`);
     return false;
@@ -170,7 +170,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
   #partnerInOwnMessages(call: CCall): CParticipant | undefined {
     const { library, me } = this.manager;
     const [partner, ...more] = library.conversations.getConversation(call.id)?.getOtherMembers() ?? [];
-    const hasBegunIt = me.owns({ userid: call.owner }) && call.getMyId('im')?.isAnswered();
+    const hasBegunIt = me.ownsCall(call) && call.getMyId('im')?.isAnswered();
     return partner && !more.length && hasBegunIt ? this.manager.getUserCompleteInfo(partner.userid) : undefined;
   }
 }

@@ -45,7 +45,7 @@ export class Notices extends ManagerPart<CCommunicationManager> {
       if (!wait) return;
       clearTimeout(wait);
       wait = undefined;
-      this.#findSession(context);
+      this.#linkSession(context);
       this.sendOpenCallToastNotification(callId, participant ?? caller, context, forceRefresh);
     });
     const caller: Party = this.#callerOf(callId, callerUserId, found);
@@ -63,7 +63,7 @@ export class Notices extends ManagerPart<CCommunicationManager> {
   }
 
   /** The computer's softphone may have begun to ring meanwhile. */
-  #findSession(context: CConversationContext): void {
+  #linkSession(context: CConversationContext): void {
     const { manager } = this;
     const { id } = context;
     const isAtComputer = manager.isNomadic_sipModeCurrentlyUsed(id) || manager.isQUIBEL_ModeCurrentlyUsed(id);
@@ -120,7 +120,7 @@ export class Notices extends ManagerPart<CCommunicationManager> {
   #corrected(caller: Party, { call, members }: CConversation, { participantsStatus }: CConversationContext): Party {
     const { me } = this.manager;
     const users = Object.values(members.users);
-    const isThere = !!participantsStatus[caller?.userid ?? ''] && !me.owns({ userid: caller?.userid });
+    const isThere = !!participantsStatus[caller?.userid ?? ''] && !me.isLogin(caller?.userid);
     if (isThere || !me.isPyx || call.bix_conference || users.length !== 2) return caller;
     return this.manager.getUserCompleteInfo(users.find((user) => !me.owns(user))?.userid) ?? caller;
   }

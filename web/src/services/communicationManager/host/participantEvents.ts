@@ -85,7 +85,7 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
   #welcomeBack(context: CConversationContext, { call, documents }: CConversation): void {
     const { manager } = this;
     if (!context.ownerHasLeftItsConf) {
-      if (call.bix_conference && manager.me.owns({ userid: call.owner })) documents.refresh();
+      if (call.bix_conference && manager.me.ownsCall(call)) documents.refresh();
       return;
     }
     showMembers(context, ({ userid }) => !manager.me.is(userid));

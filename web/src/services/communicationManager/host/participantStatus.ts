@@ -118,7 +118,7 @@ export function serializeStatus(context: CConversationContext, userid: string | 
 function bridgeSession(context: CConversationContext): CLocalSIPConversationContext | undefined {
   const { manager, conversation, mediasStatus, audioFsm } = context;
   const { owner, bix_conference } = conversation?.call ?? {};
-  if (!bix_conference || !manager.me.owns({ userid: owner })) return undefined;
+  if (!bix_conference || !manager.me.isLogin(owner)) return undefined;
   if (!mediasStatus.audio || audioFsm.current !== 'Idle') return undefined;
   const session = manager.getSipContext(context.SIPSessionId);
   if (!session || !['SIP_incoming', 'SIP_Connected', 'SIP_held'].includes(session.state)) return undefined;
@@ -233,7 +233,7 @@ function takeAudio(
     speaker: leg.isactive,
     isAudioAnswered: leg.isAnswered(),
   });
-  const isCalledByUser = me.is(leg.creator) && !me.is(userid) && !call.bix_conference;
+  const isCalledByUser = me.isLogin(leg.creator) && !me.is(userid) && !call.bix_conference;
   if (hasJustAnswered && isCalledByUser && !status.imLeg && call.getMyId('im')) bringIntoMessages(context);
   takeLeadership(status, leg);
   if (leg.statustype && !leg.hasFailed()) forgetFailure(status);

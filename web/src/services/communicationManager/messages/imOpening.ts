@@ -64,7 +64,7 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
   #show(context: CConversationContext, conversation: CConversation): void {
     const { manager } = context;
     showMembers(context);
-    if (!manager.me.owns({ userid: conversation.call.owner })) return;
+    if (!manager.me.ownsCall(conversation.call)) return;
     showDocuments(manager, conversation);
     showRunning(context);
   }

@@ -174,7 +174,7 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const { id, call } = conversation;
     const { videoRequested, localVideoHandle, remoteVideoHandle } = params;
-    if (!manager.me.is(call.owner)) failDialing(manager, 'ONLY_IM_SESSION_CREATOR_CAN_ADD_AUDIOVIDEO_MEDIA');
+    if (!manager.me.ownsCall(call)) failDialing(manager, 'ONLY_IM_SESSION_CREATOR_CAN_ADD_AUDIOVIDEO_MEDIA');
     const { phone, isElsewhere } = placeOfUser(manager, !!videoRequested);
     const block = blockOf(manager, phone, { except: id });
     if (block) failDialing(manager, block);

@@ -151,7 +151,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     if (!conference) return;
     if (conversation) conversation.ownerWantsToBeBackWithIMMedia = true;
     conference.join();
-    if (conversation && manager.me.owns({ userid: conversation.call.owner })) showDocuments(manager, conversation);
+    if (conversation && manager.me.ownsCall(conversation.call)) showDocuments(manager, conversation);
   }
 
   #askForAudio(context: CConversationContext, { call }: CConversation, join: Join, place: ConferencePlace): void {

@@ -12,7 +12,8 @@ export class KeyTones extends ManagerPart<CCommunicationManager> {
   readonly #toExchange = new Backlog<{ callRef: string; deviceId: string; digit: string }>(
     this.manager,
     ({ callRef, deviceId, digit }, done) => {
-      if (this.#canAsk()) this.manager.library.zukProtocol.sendDTMF(callRef, deviceId, digit, done);
+      if (this.#isConnected) this.manager.library.zukProtocol.sendDTMF(callRef, deviceId, digit, done);
+      else this.#lose();
     },
   );
 
@@ -30,18 +31,19 @@ export class KeyTones extends ManagerPart<CCommunicationManager> {
     if (session) softphoneOf(manager)?.SendDTMF(session, digit);
     else if (callId && manager.audioOperationAllowed(callId, 'wuz_sendDtmf')) {
       const { wuz_call_ref: callRef, device_id: deviceId } = manager.myAudio(callId) ?? {};
-      if (callRef && deviceId && this.#canAsk()) this.#toExchange.add({ callRef, deviceId, digit });
+      if (!this.#isConnected) this.#lose();
+      else if (callRef && deviceId) this.#toExchange.add({ callRef, deviceId, digit });
     } else logger.warn(this.logCategory, `ask to send DTMF while there is no capability ${callId}`);
   }
 
+  get #isConnected(): boolean {
+    return this.manager.root.connectManager.zukConnectionState === 'loggedin';
+  }
+
   /** What can't be sent now would be sent with the next session, when nobody expects it any more. */
-  #canAsk(): boolean {
-    const isConnected = this.manager.root.connectManager.zukConnectionState === 'loggedin';
-    if (!isConnected) {
-      logger.warn(this.logCategory, 'Keys are lost while there is no session with the web services');
-      this.#toExchange.clear();
-    }
-    return isConnected;
+  #lose(): void {
+    logger.warn(this.logCategory, 'Keys are lost while there is no session with the web services');
+    this.#toExchange.clear();
   }
 
   #sessionFor(callId: string | undefined, sipSessionId: string | undefined): string | undefined {

@@ -85,11 +85,11 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const context = manager.getConversationContext(callId);
     if (!manager.root.isApplicationWithStackSip() || !context?.conversation?.call.getMyId('audio')) return undefined;
     const open = openCall(context);
-    if (open) this.#findSession(open);
+    if (open) this.#linkSession(open);
     return sessionOf(context);
   }
 
-  #findSession(open: OpenCall): void {
+  #linkSession(open: OpenCall): void {
     const { context } = open;
     const mainDevice = this.#mainDevice();
     if (!mainDevice) return;

@@ -51,14 +51,17 @@ export function ownSession(context: CConversationContext): string | undefined {
   return softphoneSession(context) ?? hiddenSession(context);
 }
 
-/** The session that carries the call: the one that it has, or one that is found now. */
-export function findSession({ id, manager }: CConversationContext): string | undefined {
+/**
+ * Links the call to the session that carries it, where one is found, and gives that session. A call that has gone on under
+ * another id may end with it.
+ */
+export function linkSession({ id, manager }: CConversationContext): string | undefined {
   return manager.root.isApplicationWithStackSip() ? manager.associateConvContextWithSipContext(id) : undefined;
 }
 
-/** Looks for a session where the call has none. Gives it when it is found. */
-export function findMissingSession(context: CConversationContext): string | undefined {
-  return hasSession(context) ? undefined : findSession(context);
+/** The same for a call without a session. It gives nothing for one that has its session already. */
+export function linkMissingSession(context: CConversationContext): string | undefined {
+  return hasSession(context) ? undefined : linkSession(context);
 }
 
 /** Links the call to a session, and leaves the session's record as it is. The host hears of a new link again. */
