@@ -6,8 +6,9 @@ import { softphoneOf } from '../softphone/sessionRecords';
 import type { Join } from '../state';
 
 /*
- * Where a conference's bridge calls the user. The phone of a PYX user shows no video: his softphone does, on a device that it
- * has for his calls at the computer, or on one for the video of conferences alone.
+ * The user joins a conference, and its bridge calls him. A PYX user's desk phone shows no video. Where he wants to see the
+ * others, the softphone registers with the server as another device first: the one that takes his calls at the computer, or
+ * one that the server lends for the video of conferences alone.
  */
 
 /** Milliseconds after a conference. */

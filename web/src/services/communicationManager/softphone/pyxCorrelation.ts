@@ -35,9 +35,10 @@ interface Party {
 }
 
 /**
- * The same for users of a PYX call server, by the state of the user's main device in the call. With a desk phone as the
- * main device the softphone carries what the server shows there: the call gets a made-up session id, and keeps the
- * softphone's own beside it. Or the softphone is the main device itself.
+ * Finding out which session of the softphone carries which server call, for users of a PYX call server: nothing there bears
+ * the SIP call's id (`sipCorrelation.ts` goes by it for all others), so the state of the user's main device in the call
+ * tells. With a desk phone as the main device the softphone carries what the server shows there: the call gets a made-up
+ * session id, and keeps the softphone's own beside it. Or the softphone is the main device itself.
  */
 export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   override start(): void {
