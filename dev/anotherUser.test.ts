@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { CGroup } from '../web/src/infrastructure/contacts';
-import { CIM } from '../web/src/infrastructure/im';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
+import { CGroup } from '../web/src/infrastructure/model/contacts';
+import { CIM } from '../web/src/infrastructure/model/im';
 import { Company } from './server/company';
 import { GATE, PRIVATE, PUBLIC } from './server/webServices';
 import { atCompany, markAnswers, marksInMemory, onPhone } from './testing/memory';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CConference, type CConferenceList, CRecurrence } from '../web/src/infrastructure/conference';
+import { CConference, type CConferenceList, CRecurrence } from '../web/src/infrastructure/model/conference';
 import { Company } from './server/company';
 import { logIn, MONDAY, type SignedIn, seconds, startSignedIn } from './testing/middleware';
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { CGroup, type CUser } from '../web/src/infrastructure/contacts';
+import { CGroup, type CUser } from '../web/src/infrastructure/model/contacts';
 import type { CNativeInterface } from '../web/src/services/nativeInterface';
 import { logIn, seconds, startSignedIn } from './testing/middleware';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CConversation } from '../web/src/infrastructure/conversation';
-import { CIM } from '../web/src/infrastructure/im';
+import type { CConversation } from '../web/src/infrastructure/model/conversation';
+import { CIM } from '../web/src/infrastructure/model/im';
 import { Company } from './server/company';
 import { seconds, startSignedIn } from './testing/middleware';
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { find, textOf } from '../web/src/infrastructure/xmlReader';
-import { el } from '../web/src/infrastructure/xmlWriter';
+import { find, textOf } from '../web/src/infrastructure/formats/xmlReader';
+import { el } from '../web/src/infrastructure/formats/xmlWriter';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
 import type { XmlNode } from '../web/src/platform';

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { asWritten } from '../web/src/infrastructure/xmlReader';
+import { asWritten } from '../web/src/infrastructure/formats/xmlReader';
 import { parseXml } from '../web/src/platform/node';
 
 const lines = (path: string) => readFileSync(path, 'latin1').split('\n').slice(0, -1);

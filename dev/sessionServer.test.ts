@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { getErrorHandler } from '../web/src/infrastructure/serverErrors';
+import { getErrorHandler } from '../web/src/infrastructure/model/serverErrors';
 import { nodeHttp } from '../web/src/platform/node';
 import type { Reply } from './server';
 import { line } from './server/sessionServer';

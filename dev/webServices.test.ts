@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { el, type SOAPObject, serialize } from '../web/src/infrastructure/formats/xmlWriter';
 import { unhurried } from '../web/src/infrastructure/unhurried';
-import { el, type SOAPObject, serialize } from '../web/src/infrastructure/xmlWriter';
 import type { Topics } from '../web/src/infrastructure/ZUK/hub';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';

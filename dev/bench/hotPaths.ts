@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events';
-import { CUserList } from '../../web/src/infrastructure/contacts';
 import { CEventDispatcher, event } from '../../web/src/infrastructure/events';
 import type { CCoreLibrary } from '../../web/src/infrastructure/library';
 import { logger } from '../../web/src/infrastructure/logging';
+import { CUserList } from '../../web/src/infrastructure/model/contacts';
 import { CQORServer } from '../../web/src/infrastructure/server';
 import { CStorage } from '../../web/src/infrastructure/storage';
 import { type HttpClient, usePlatform } from '../../web/src/platform';

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import type { CCoreLibrary } from '../../web/src/infrastructure/library';
-import type { CallEntry } from '../../web/src/services/participantManager/callParty';
+import type { CallEntry } from '../../web/src/services/participantManager/identification/callParty';
 import { PRIVATE } from '../server/webServices';
 import { seconds, startSignedIn } from '../testing/middleware';
 import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';

@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { find } from '../../web/src/infrastructure/xmlReader';
+import { find } from '../../web/src/infrastructure/formats/xmlReader';
 import { Company } from '../server/company';
 import { collectGarbage, countHeld } from '../testing/memory';
 import { logIn, seconds, startSignedIn } from '../testing/middleware';

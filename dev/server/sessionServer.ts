@@ -1,5 +1,5 @@
+import { el, serialize, type XmlContent } from '../../web/src/infrastructure/formats/xmlWriter';
 import type { PipeMessages } from '../../web/src/infrastructure/server';
-import { el, serialize, type XmlContent } from '../../web/src/infrastructure/xmlWriter';
 import type { CompanyServer, Reply, Route, ServerRequest } from '.';
 import { MESSAGES } from './messages';
 import { guarded } from './webServices';

@@ -1,5 +1,5 @@
 import { basicAuthorization } from '../../web/src/infrastructure/authorization';
-import { find, first, list, text, textOf } from '../../web/src/infrastructure/xmlReader';
+import { find, first, list, text, textOf } from '../../web/src/infrastructure/formats/xmlReader';
 import {
   addContent,
   el,
@@ -7,7 +7,7 @@ import {
   type SOAPObject,
   serialize,
   type XmlContent,
-} from '../../web/src/infrastructure/xmlWriter';
+} from '../../web/src/infrastructure/formats/xmlWriter';
 import { ranksAbove } from '../../web/src/infrastructure/ZUK/versions';
 import type { XmlElement } from '../../web/src/platform';
 import { parseXml } from '../../web/src/platform/node';

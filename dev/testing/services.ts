@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { find, outline } from '../../web/src/infrastructure/xmlReader';
+import { find, outline } from '../../web/src/infrastructure/formats/xmlReader';
 import { SOAPProxy } from '../../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../../web/src/infrastructure/ZUK/ZUKCore';
 import { parseXml } from '../../web/src/platform/node';

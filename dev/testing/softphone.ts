@@ -1,5 +1,5 @@
+import { el, type SOAPObject, serialize } from '../../web/src/infrastructure/formats/xmlWriter';
 import { frontEnd } from '../../web/src/infrastructure/frontEnds';
-import { el, type SOAPObject, serialize } from '../../web/src/infrastructure/xmlWriter';
 import type { Softphone } from '../../web/src/services/hostServices';
 import type { ManagerSlot } from '../../web/src/services/managers';
 import { Company } from '../server/company';

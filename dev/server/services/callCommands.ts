@@ -1,4 +1,4 @@
-import { splitList } from '../../../web/src/infrastructure/texts';
+import { splitList } from '../../../web/src/infrastructure/formats/texts';
 import type { Company } from '../company';
 
 /** The session server's own commands for a conversation's legs. */

@@ -1,4 +1,4 @@
-import type { XmlContent } from '../../../web/src/infrastructure/xmlWriter';
+import type { XmlContent } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { Conversation, Conversations, Leg } from '../conversations';
 import type { People } from '../people';
 import { Refusal } from '../webServices';

@@ -1,5 +1,5 @@
+import { el, encodeXml, type SOAPObject, serialize } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { PipeMessages } from '../../../web/src/infrastructure/server';
-import { el, encodeXml, type SOAPObject, serialize } from '../../../web/src/infrastructure/xmlWriter';
 import type { Company } from '../company';
 import type { Command } from '../sessionServer';
 

@@ -1,5 +1,5 @@
-import { list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
-import { el } from '../../../web/src/infrastructure/xmlWriter';
+import { list, text, textOf } from '../../../web/src/infrastructure/formats/xmlReader';
+import { el } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type WebServices } from '../webServices';
 

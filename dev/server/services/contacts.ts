@@ -1,5 +1,5 @@
-import { find, flag, list, text } from '../../../web/src/infrastructure/xmlReader';
-import { el } from '../../../web/src/infrastructure/xmlWriter';
+import { find, flag, list, text } from '../../../web/src/infrastructure/formats/xmlReader';
+import { el } from '../../../web/src/infrastructure/formats/xmlWriter';
 import { BO, isSame, type Profile } from '../people';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type WebServices } from '../webServices';

@@ -1,4 +1,4 @@
-import { el, type SOAPObject, serialize } from '../../../web/src/infrastructure/xmlWriter';
+import { el, type SOAPObject, serialize } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { Reply } from '..';
 import type { Company } from '../company';
 import type { Person } from '../people';

@@ -1,5 +1,5 @@
-import { find, text } from '../../../web/src/infrastructure/xmlReader';
-import { el } from '../../../web/src/infrastructure/xmlWriter';
+import { find, text } from '../../../web/src/infrastructure/formats/xmlReader';
+import { el } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { Person } from '../people';
 import { Refusal, type WebServices } from '../webServices';
 

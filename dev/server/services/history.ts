@@ -1,5 +1,5 @@
-import { has, list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
-import { el, type SOAPObject } from '../../../web/src/infrastructure/xmlWriter';
+import { has, list, text, textOf } from '../../../web/src/infrastructure/formats/xmlReader';
+import { el, type SOAPObject } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { Conversation, Conversations } from '../conversations';
 import type { People } from '../people';
 import type { SessionServer } from '../sessionServer';

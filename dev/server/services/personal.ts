@@ -1,5 +1,5 @@
-import { splitList } from '../../../web/src/infrastructure/texts';
-import { encodeXml } from '../../../web/src/infrastructure/xmlWriter';
+import { splitList } from '../../../web/src/infrastructure/formats/texts';
+import { encodeXml } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { Company } from '../company';
 import { line } from '../sessionServer';
 

@@ -1,3 +1,11 @@
+import { list, text, textOf } from '../../../web/src/infrastructure/formats/xmlReader';
+import {
+  el,
+  encodeXml,
+  given,
+  type SOAPObject,
+  type XmlContent,
+} from '../../../web/src/infrastructure/formats/xmlWriter';
 import {
   type Destination,
   destinationsOf,
@@ -9,8 +17,6 @@ import {
   soapRouting,
   type UserInformation,
 } from '../../../web/src/infrastructure/records/routing';
-import { list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
-import { el, encodeXml, given, type SOAPObject, type XmlContent } from '../../../web/src/infrastructure/xmlWriter';
 import { ranksAbove } from '../../../web/src/infrastructure/ZUK/versions';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type RestQuestion, type WebServices } from '../webServices';

@@ -1,4 +1,4 @@
-import { decodeXml } from '../../../web/src/infrastructure/xmlWriter';
+import { decodeXml } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { Company } from '../company';
 
 /** The server that carries the pictures. Nobody takes or shows any here. */

@@ -1,5 +1,5 @@
-import { text } from '../../../web/src/infrastructure/xmlReader';
-import { el, type XmlContent } from '../../../web/src/infrastructure/xmlWriter';
+import { text } from '../../../web/src/infrastructure/formats/xmlReader';
+import { el, type XmlContent } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { People } from '../people';
 import type { SessionServer } from '../sessionServer';
 import { Refusal, type RestQuestion, type WebServices } from '../webServices';

@@ -1,5 +1,5 @@
-import { find, text } from '../../../web/src/infrastructure/xmlReader';
-import { el } from '../../../web/src/infrastructure/xmlWriter';
+import { find, text } from '../../../web/src/infrastructure/formats/xmlReader';
+import { el } from '../../../web/src/infrastructure/formats/xmlWriter';
 import { Refusal, type RestQuestion, type WebServices } from '../webServices';
 
 /** What the server keeps of the users themselves: rights, profile, account, and the servers they are also served by. */

@@ -1,5 +1,5 @@
-import { list, text, textOf } from '../../../web/src/infrastructure/xmlReader';
-import { el, type SOAPObject } from '../../../web/src/infrastructure/xmlWriter';
+import { list, text, textOf } from '../../../web/src/infrastructure/formats/xmlReader';
+import { el, type SOAPObject } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { Conversations } from '../conversations';
 import type { People } from '../people';
 import type { SessionServer } from '../sessionServer';

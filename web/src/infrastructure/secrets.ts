@@ -1,5 +1,5 @@
 import { define, isObject, serialize } from './data';
-import { encodeXml } from './xmlWriter';
+import { encodeXml } from './formats/xmlWriter';
 
 /**
  * The one door for secrets: what leaves as a log line or an error record passes here first.

@@ -1,9 +1,9 @@
 import type { XmlNode } from '../platform';
 import { deepCopy } from './data';
 import { CEventDispatcher, event } from './events';
+import { asWritten, documentOf, record, textOf, type XmlReader, type XmlScope } from './formats/xmlReader';
 import { logger } from './logging';
 import { operation } from './operation';
-import { asWritten, documentOf, record, textOf, type XmlReader, type XmlScope } from './xmlReader';
 
 const { attribute, first, list, text, within } = asWritten;
 

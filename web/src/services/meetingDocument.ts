@@ -1,5 +1,5 @@
-import type { CDocument } from '../infrastructure/documents';
 import { logger } from '../infrastructure/logging';
+import type { CDocument } from '../infrastructure/model/documents';
 import { operation } from '../infrastructure/operation';
 import type { ErrorLabel } from './labels';
 import type { CQOR } from './qor';

@@ -1,7 +1,7 @@
 import { equals, keyedRecord } from '../infrastructure/data';
-import { fill } from '../infrastructure/fill';
-import { each, member } from '../infrastructure/jsonReader';
+import { each, member } from '../infrastructure/formats/jsonReader';
 import { logger } from '../infrastructure/logging';
+import { fill } from '../infrastructure/model/fill';
 
 /** What an entry of the address book is for. */
 type ItemType = 'business' | 'home' | 'mobile' | 'other';

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer, type Reply, type ServerRequest } from '../../../../dev/server';
 import { startLog } from '../../../../dev/testing/platform';
 import { CDebug } from '../debug';
-import { el, serialize } from '../xmlWriter';
+import { el, serialize } from '../formats/xmlWriter';
 import { SOAPProxy, SOAPRequest, type SoapOptions, serviceError } from './SOAPProxy';
 
 const URL = 'https://uc.example.com/api/services/ZukTest';

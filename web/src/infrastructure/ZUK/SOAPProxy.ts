@@ -1,11 +1,11 @@
 import { type HttpAnswer, platform, type XmlDocument } from '../../platform';
 import { basicAuthorization } from '../authorization';
 import type { CDebug } from '../debug';
+import { documentOf, text, type XmlScope } from '../formats/xmlReader';
+import { el, encodeXml, SOAPObject, serialize } from '../formats/xmlWriter';
 import { messageOf } from '../operation';
 import type { ServiceError } from '../outcome';
 import { elapsedSince } from '../timers';
-import { documentOf, text, type XmlScope } from '../xmlReader';
-import { el, encodeXml, SOAPObject, serialize } from '../xmlWriter';
 import { CWebRequestQueue, exchange, type WebFailure, type WebRequest } from './requestQueue';
 import { XAB } from './XAB';
 

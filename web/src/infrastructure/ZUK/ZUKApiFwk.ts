@@ -1,8 +1,8 @@
+import { el } from '../formats/xmlWriter';
 import { logger } from '../logging';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { asHurried } from '../unhurried';
-import { el } from '../xmlWriter';
 import { below, PAGE } from './addresses';
 import { HTTPProxy, NO_SESSION, type OnRestError, type OnRestSuccess } from './HTTPProxy';
 import { SOAPProxy, SOAPRequest, type SoapCallback } from './SOAPProxy';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { type Services, seconds, startServices } from '../../../../dev/testing/services';
-import { el, serialize, type XmlContent } from '../xmlWriter';
+import { el, serialize, type XmlContent } from '../formats/xmlWriter';
 import { ZUKBasicRouting } from './ZUKBasicRouting';
 
 const URL = 'https://uc.example.com/api/services/ZukBasicRouting';

@@ -1,8 +1,8 @@
+import { nothing } from '../formats/reader';
+import type { XmlScope } from '../formats/xmlReader';
+import { el, type SOAPObject, type XmlContent } from '../formats/xmlWriter';
 import { guard } from '../operation';
-import { nothing } from '../reader';
 import { type BasicRoutingState, readBasicRouting } from '../records/basicRouting';
-import type { XmlScope } from '../xmlReader';
-import { el, type SOAPObject, type XmlContent } from '../xmlWriter';
 import type { Hub } from './hub';
 import { SOAPProxy } from './SOAPProxy';
 import { SoapClient, type SoapDone } from './soapClient';

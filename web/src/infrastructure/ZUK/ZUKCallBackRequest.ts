@@ -1,7 +1,7 @@
+import { nothing } from '../formats/reader';
+import { list, outline, record, text, type XmlReader } from '../formats/xmlReader';
+import type { XmlContent } from '../formats/xmlWriter';
 import { type Done, errorFirst, type Finished, type ServiceError } from '../outcome';
-import { nothing } from '../reader';
-import { list, outline, record, text, type XmlReader } from '../xmlReader';
-import type { XmlContent } from '../xmlWriter';
 import type { Hub } from './hub';
 import type { SoapDocument } from './SOAPProxy';
 import { SoapClient } from './soapClient';

@@ -1,10 +1,10 @@
 import { yesterdayAtMidnight } from '../dates';
+import { nothing } from '../formats/reader';
+import { list, text } from '../formats/xmlReader';
+import { el, given } from '../formats/xmlWriter';
 import { guard } from '../operation';
 import { errorFirst, type Finished } from '../outcome';
-import { nothing } from '../reader';
 import { type ComLogRecord, type HistoryRecord, readComLog } from '../records/comLog';
-import { list, text } from '../xmlReader';
-import { el, given } from '../xmlWriter';
 import type { Hub } from './hub';
 import { type Page, PageCache } from './pageCache';
 import { SOAPProxy, type SoapDocument } from './SOAPProxy';

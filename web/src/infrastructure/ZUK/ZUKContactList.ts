@@ -1,6 +1,6 @@
+import { list, text, textOf, within, type XmlReader } from '../formats/xmlReader';
+import { el, type XmlContent } from '../formats/xmlWriter';
 import { errorFirst, type ServiceError } from '../outcome';
-import { list, text, textOf, within, type XmlReader } from '../xmlReader';
-import { el, type XmlContent } from '../xmlWriter';
 import { SOAPProxy } from './SOAPProxy';
 import { SoapClient } from './soapClient';
 import { XAB } from './XAB';

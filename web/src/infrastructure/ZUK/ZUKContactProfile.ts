@@ -1,6 +1,6 @@
+import { record, text, type XmlScope } from '../formats/xmlReader';
+import { el } from '../formats/xmlWriter';
 import { type Answered, isUnanswered, type ServiceError } from '../outcome';
-import { record, text, type XmlScope } from '../xmlReader';
-import { el } from '../xmlWriter';
 import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { type ActionOptions, SoapClient, type SoapDone } from './soapClient';
 import { XAB } from './XAB';

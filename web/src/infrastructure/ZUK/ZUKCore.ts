@@ -1,4 +1,6 @@
 import type { HttpAnswer, XmlNode } from '../../platform';
+import { outline, text } from '../formats/xmlReader';
+import { decodeXml, el, encodeXml, type SOAPObject } from '../formats/xmlWriter';
 import { frontEnd } from '../frontEnds';
 import { logger } from '../logging';
 import type { PublicInfo } from '../network';
@@ -7,8 +9,6 @@ import type { ServiceError } from '../outcome';
 import { keepPassword, keepSecret } from '../secrets';
 import { SignedInUser } from '../signedInUser';
 import { asHurried } from '../unhurried';
-import { outline, text } from '../xmlReader';
-import { decodeXml, el, encodeXml, type SOAPObject } from '../xmlWriter';
 import { type Account, type Device, isPyxAccount, newAccount, readAccount, readDeviceStates, UPDATED } from './account';
 import { Addresses } from './addresses';
 import { ClientRegistry } from './clients';

@@ -2,8 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { serveDirectory } from '../../../../dev/server/services/directory';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, seconds, startServices } from '../../../../dev/testing/services';
-import { text } from '../xmlReader';
-import { el } from '../xmlWriter';
+import { text } from '../formats/xmlReader';
+import { el } from '../formats/xmlWriter';
 import type { ZUKFep } from './ZUKFep';
 
 let services: Services;

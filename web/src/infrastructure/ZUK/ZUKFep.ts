@@ -1,8 +1,8 @@
+import { nothing } from '../formats/reader';
+import { find, list, optional, record, text, textOf, type XmlReader, type XmlScope } from '../formats/xmlReader';
+import { el, type SOAPObject } from '../formats/xmlWriter';
 import { operation } from '../operation';
-import { nothing } from '../reader';
 import { attributeMeaning, type DirectoryEntry, readDirectoryEntry } from '../records/directoryEntry';
-import { find, list, optional, record, text, textOf, type XmlReader, type XmlScope } from '../xmlReader';
-import { el, type SOAPObject } from '../xmlWriter';
 import type { Hub } from './hub';
 import { SOAPProxy } from './SOAPProxy';
 import { SoapClient } from './soapClient';

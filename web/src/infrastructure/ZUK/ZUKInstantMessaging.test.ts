@@ -3,7 +3,7 @@ import { BO } from '../../../../dev/server/people';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, seconds, startServices } from '../../../../dev/testing/services';
-import { el } from '../xmlWriter';
+import { el } from '../formats/xmlWriter';
 import type { ZUKInstantMessaging } from './ZUKInstantMessaging';
 
 let { services, core, asked } = {} as Services;

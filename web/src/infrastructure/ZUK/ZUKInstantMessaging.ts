@@ -1,7 +1,7 @@
 import { type KeyedRecord, keyedRecord } from '../data';
+import { list, record, text } from '../formats/xmlReader';
+import { el } from '../formats/xmlWriter';
 import { guard } from '../operation';
-import { list, record, text } from '../xmlReader';
-import { el } from '../xmlWriter';
 import type { Hub } from './hub';
 import type { SoapCallback } from './SOAPProxy';
 import { SoapClient } from './soapClient';

@@ -1,4 +1,4 @@
-import { el, type XmlContent } from '../xmlWriter';
+import { el, type XmlContent } from '../formats/xmlWriter';
 import { below, PAGE } from './addresses';
 import { namespaceUri } from './namespace';
 import { type Credentials, SOAPProxy, SOAPRequest, type SoapCallback } from './SOAPProxy';

@@ -1,7 +1,7 @@
+import { list, text, textOf, within, type XmlReader } from '../formats/xmlReader';
+import type { XmlContent } from '../formats/xmlWriter';
 import { type AnsweredErrorFirst, errorFirst } from '../outcome';
 import { type NotificationContext, readNotificationContext } from '../records/managerAssistant';
-import { list, text, textOf, within, type XmlReader } from '../xmlReader';
-import type { XmlContent } from '../xmlWriter';
 import { type ActionOptions, SoapClient } from './soapClient';
 import { XAB } from './XAB';
 

@@ -1,8 +1,8 @@
+import { nothing } from '../formats/reader';
+import { flag, list, outline, record, text, textOf, within, type XmlReader } from '../formats/xmlReader';
+import { el, given, type XmlContent } from '../formats/xmlWriter';
 import { guard, operation } from '../operation';
 import { type AnsweredErrorFirst, errorFirst, type Finished, type ServiceError } from '../outcome';
-import { nothing } from '../reader';
-import { flag, list, outline, record, text, textOf, within, type XmlReader } from '../xmlReader';
-import { el, given, type XmlContent } from '../xmlWriter';
 import type { Hub } from './hub';
 import { type Page, PageCache } from './pageCache';
 import { SOAPProxy, type SOAPRequest } from './SOAPProxy';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { seconds, startServices } from '../../../../dev/testing/services';
-import { el, serialize } from '../xmlWriter';
+import { el, serialize } from '../formats/xmlWriter';
 import { ZUKMyLocation } from './ZUKMyLocation';
 
 test('profiles are read one by one or all together, and a failure brings empty ones', async () => {

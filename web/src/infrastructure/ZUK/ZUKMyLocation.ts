@@ -1,4 +1,4 @@
-import { flag, list, record, text, textOf, type XmlReader } from '../xmlReader';
+import { flag, list, record, text, textOf, type XmlReader } from '../formats/xmlReader';
 import type { Notice } from './hub';
 import { SoapClient } from './soapClient';
 import { XAB } from './XAB';

@@ -1,7 +1,7 @@
+import { text } from '../formats/xmlReader';
+import { el, given, type XmlContent } from '../formats/xmlWriter';
 import type { ServiceError } from '../outcome';
 import { type DialingRule, readDialingRule } from '../records/dialingRule';
-import { text } from '../xmlReader';
-import { el, given, type XmlContent } from '../xmlWriter';
 import { SOAPProxy } from './SOAPProxy';
 import { SoapClient, type SoapDone } from './soapClient';
 import { XAB } from './XAB';

@@ -3,7 +3,7 @@ import { BO } from '../../../../dev/server/people';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, seconds, startServices } from '../../../../dev/testing/services';
-import { el, type XmlContent } from '../xmlWriter';
+import { el, type XmlContent } from '../formats/xmlWriter';
 import type { Contact, ZUKPresence } from './ZUKPresence';
 
 let { services, core, host, asked } = {} as Services;

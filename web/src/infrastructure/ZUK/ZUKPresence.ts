@@ -1,10 +1,10 @@
 import type { XmlElement } from '../../platform';
 import { type KeyedRecord, keyedRecord } from '../data';
+import { find, text, type XmlScope } from '../formats/xmlReader';
+import { el, type SOAPObject } from '../formats/xmlWriter';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { type BasicRoutingState, readBasicRouting } from '../records/basicRouting';
-import { find, text, type XmlScope } from '../xmlReader';
-import { el, type SOAPObject } from '../xmlWriter';
 import type { Hub } from './hub';
 import { SoapClient } from './soapClient';
 import { XAB } from './XAB';

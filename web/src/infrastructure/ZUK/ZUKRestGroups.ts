@@ -1,7 +1,7 @@
-import { each, type JsonReader, member } from '../jsonReader';
+import { each, type JsonReader, member } from '../formats/jsonReader';
+import { nothing } from '../formats/reader';
 import { operations } from '../operation';
 import { type Answered, type Failed, failureOnly, resultFirst } from '../outcome';
-import { nothing } from '../reader';
 import { type Group, jsonGroups, type MemberRole, ROLE_FLAGS, type SupervisionCapabilities } from '../records/groups';
 import { address, RestClient, shown } from './restClient';
 import { XAB } from './XAB';

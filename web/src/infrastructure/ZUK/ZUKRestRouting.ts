@@ -1,7 +1,7 @@
-import { each, type JsonReader, member } from '../jsonReader';
+import { each, type JsonReader, member } from '../formats/jsonReader';
+import { nothing } from '../formats/reader';
 import { operations } from '../operation';
 import { type Answered, errorFirst, type Finished, resultFirst } from '../outcome';
-import { nothing } from '../reader';
 import {
   type CapabilitiesCallback,
   type Destination,

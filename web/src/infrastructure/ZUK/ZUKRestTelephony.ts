@@ -1,8 +1,8 @@
 import { isRecord } from '../data';
-import { each } from '../jsonReader';
+import { each } from '../formats/jsonReader';
+import { nothing } from '../formats/reader';
 import { operations } from '../operation';
 import { errorFirst, type Failed, type Finished, failureOnly, type ServiceError } from '../outcome';
-import { nothing } from '../reader';
 import { address, RestClient } from './restClient';
 
 /** A call as the server describes it. */

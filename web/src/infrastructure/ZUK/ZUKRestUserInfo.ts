@@ -1,7 +1,7 @@
-import { each, filled, inside, type JsonReader, jsonRecord, member } from '../jsonReader';
+import { each, filled, inside, type JsonReader, jsonRecord, member } from '../formats/jsonReader';
+import { unlessEmpty } from '../formats/reader';
 import { operations } from '../operation';
 import { type ServiceError, valueOrError } from '../outcome';
-import { unlessEmpty } from '../reader';
 import { address, RestClient } from './restClient';
 
 /** Whatever the server doesn't tell is missing, here and below. */

@@ -1,5 +1,7 @@
+import { nothing } from '../formats/reader';
+import { flag, list, record, text, type XmlReader } from '../formats/xmlReader';
+import { el, given, type SOAPObject } from '../formats/xmlWriter';
 import { type Answered, type Done, errorFirst, type Finished, resultFirst, type ServiceError } from '../outcome';
-import { nothing } from '../reader';
 import {
   type CapabilitiesCallback,
   type Destination,
@@ -12,8 +14,6 @@ import {
   soapRouting,
   type UserInformation,
 } from '../records/routing';
-import { flag, list, record, text, type XmlReader } from '../xmlReader';
-import { el, given, type SOAPObject } from '../xmlWriter';
 import { type ActionOptions, SoapClient } from './soapClient';
 import { XAB } from './XAB';
 

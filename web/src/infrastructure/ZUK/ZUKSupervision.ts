@@ -1,5 +1,7 @@
+import { nothing } from '../formats/reader';
+import { list, text, within, type XmlReader } from '../formats/xmlReader';
+import { el, given } from '../formats/xmlWriter';
 import { type Answered, errorFirst, type Finished, resultFirst } from '../outcome';
-import { nothing } from '../reader';
 import {
   type Group,
   type MemberRole,
@@ -7,8 +9,6 @@ import {
   soapCapabilities,
   soapGroup,
 } from '../records/groups';
-import { list, text, within, type XmlReader } from '../xmlReader';
-import { el, given } from '../xmlWriter';
 import { type ActionOptions, SoapClient, type SoapDone, unlessOvertaken } from './soapClient';
 import { XAB } from './XAB';
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { serveTelephony } from '../../../../dev/server/services/telephony';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, seconds, startServices } from '../../../../dev/testing/services';
-import { el } from '../xmlWriter';
+import { el } from '../formats/xmlWriter';
 import { type CallsState, ZUKTelephony } from './ZUKTelephony';
 
 let services: Services;

@@ -1,9 +1,9 @@
 import { makeAsPossibleDisplayName, makeDisplayName } from '../displayName';
+import { flag, list, outline, record, text, type XmlReader, type XmlScope } from '../formats/xmlReader';
+import { given, type XmlContent } from '../formats/xmlWriter';
 import { operation } from '../operation';
 import { type Answered, errorFirst, type Finished, resultFirst, type ServiceError } from '../outcome';
 import { readTelephonicState, type TelephonicCall } from '../records/telephonicState';
-import { flag, list, outline, record, text, type XmlReader, type XmlScope } from '../xmlReader';
-import { given, type XmlContent } from '../xmlWriter';
 import type { Hub } from './hub';
 import type { SoapCallback, SoapDocument } from './SOAPProxy';
 import { type ActionOptions, SoapClient, unlessOvertaken } from './soapClient';

@@ -1,7 +1,7 @@
-import { each, member } from '../jsonReader';
+import { each, member } from '../formats/jsonReader';
+import { nothing } from '../formats/reader';
 import { operation } from '../operation';
 import { type Done, type ServiceError, valueOrError } from '../outcome';
-import { nothing } from '../reader';
 import { audioComLog, type ComHistoryRecord, type HistoryRecord, imHistoryEntry } from '../records/comLog';
 import { Undertaking } from '../undertaking';
 import type { Hub } from './hub';

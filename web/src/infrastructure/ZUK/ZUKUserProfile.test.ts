@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { serveUsers } from '../../../../dev/server/services/users';
 import { Refusal } from '../../../../dev/server/webServices';
 import { seconds, startServices } from '../../../../dev/testing/services';
-import { el } from '../xmlWriter';
+import { el } from '../formats/xmlWriter';
 
 const done = vi.fn();
 

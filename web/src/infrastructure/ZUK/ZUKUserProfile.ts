@@ -1,9 +1,9 @@
 import { type KeyedRecord, keyedRecord } from '../data';
+import { nothing } from '../formats/reader';
+import { list, record, text, type XmlReader } from '../formats/xmlReader';
+import { el } from '../formats/xmlWriter';
 import { logger } from '../logging';
 import type { Outcome, ServiceError } from '../outcome';
-import { nothing } from '../reader';
-import { list, record, text, type XmlReader } from '../xmlReader';
-import { el } from '../xmlWriter';
 import { SoapClient } from './soapClient';
 import { ranksAbove } from './versions';
 import { XAB } from './XAB';

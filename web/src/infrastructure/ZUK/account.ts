@@ -1,6 +1,6 @@
 import type { XmlDocument, XmlElement } from '../../platform';
 import { makeDisplayName } from '../displayName';
-import { has, list, own, record, text, textOf } from '../xmlReader';
+import { has, list, own, record, text, textOf } from '../formats/xmlReader';
 
 export interface Device {
   type: string;

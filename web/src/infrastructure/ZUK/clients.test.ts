@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer } from '../../../../dev/server';
 import { startLog } from '../../../../dev/testing/platform';
+import { list, text, textOf } from '../formats/xmlReader';
+import { el } from '../formats/xmlWriter';
 import type { Outcome } from '../outcome';
-import { list, text, textOf } from '../xmlReader';
-import { el } from '../xmlWriter';
 import { HTTPProxy } from './HTTPProxy';
 import { namespaceUri } from './namespace';
 import { address, RestClient } from './restClient';

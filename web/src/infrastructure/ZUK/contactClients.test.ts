@@ -3,7 +3,7 @@ import { BO } from '../../../../dev/server/people';
 import { serveContacts } from '../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../dev/server/webServices';
 import { seconds, startServices } from '../../../../dev/testing/services';
-import { el, type XmlContent } from '../xmlWriter';
+import { el, type XmlContent } from '../formats/xmlWriter';
 import type { ZUKCore } from './ZUKCore';
 
 afterEach(() => vi.useRealTimers());

@@ -1,9 +1,9 @@
 import type { HttpAnswer } from '../../platform';
+import { flag, list, record, text, textOf, within } from '../formats/xmlReader';
 import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
 import { keepPassword } from '../secrets';
-import { flag, list, record, text, textOf, within } from '../xmlReader';
 import { newAccount } from './account';
 import { type Addresses, hostOf, PAGE, secure } from './addresses';
 import { listQorServices, SESSION_SERVER } from './clients';

@@ -1,11 +1,11 @@
 import { type HttpAnswer, platform } from '../../platform';
 import { basicAuthorization } from '../authorization';
 import { isRecord } from '../data';
+import { text } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { timerObj } from '../timers';
-import { text } from '../xmlReader';
 import { type Addresses, below, secure } from './addresses';
 import { SOAPProxy, type SOAPRequest, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import { type AfterLogin, GIVEN_UP, type Session } from './session';

@@ -1,11 +1,11 @@
 import type { HttpAnswer } from '../../platform';
+import { text } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { guard } from '../operation';
 import type { ServiceError } from '../outcome';
 import { keepSecret } from '../secrets';
 import { Undertaking } from '../undertaking';
 import { unhurried } from '../unhurried';
-import { text } from '../xmlReader';
 import { newAccount } from './account';
 import { Hub, type Notice } from './hub';
 import { SOAPProxy, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';

@@ -1,7 +1,7 @@
 import type { HttpAnswer } from '../../platform';
+import { addContent, type XmlContent } from '../formats/xmlWriter';
 import { logger } from '../logging';
 import { type Done, type Outcome, outcomeOf } from '../outcome';
-import { addContent, type XmlContent } from '../xmlWriter';
 import { namespaceUri } from './namespace';
 import {
   SOAPProxy,

@@ -1,7 +1,7 @@
-import { member } from '../jsonReader';
+import { member } from '../formats/jsonReader';
+import { asWritten, textOf } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { audioComLog, type ComHistoryRecord, imHistoryEntry, readPushedComLog } from '../records/comLog';
-import { asWritten, textOf } from '../xmlReader';
 import { type Announcement, announces, type Family, type JsonFamily } from './family';
 
 const readIds = asWritten.list('recordId', textOf);

@@ -1,10 +1,10 @@
 import type { XmlDocument, XmlElement } from '../../platform';
 import { isRecord } from '../data';
 import { CEventDispatcher } from '../events';
+import { asWritten, onlyChild } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { guard, operation } from '../operation';
 import type { CQORServer } from '../server';
-import { asWritten, onlyChild } from '../xmlReader';
 import { communicationLog, communicationLogJson } from './communicationLog';
 import { EVENTS, type JebEvents } from './events';
 import type { Announcement, Family, JsonFamily, WebServices } from './family';

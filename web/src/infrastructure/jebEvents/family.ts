@@ -1,5 +1,5 @@
 import type { XmlElement } from '../../platform';
-import type { XmlReader } from '../xmlReader';
+import type { XmlReader } from '../formats/xmlReader';
 import type { JebEvents } from './events';
 
 /** What the decoder asks of the web services. They come after it; until then the server counts as an old one. */

@@ -1,7 +1,7 @@
-import { each, type JsonReader } from '../jsonReader';
+import { each, type JsonReader } from '../formats/jsonReader';
+import { asWritten } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { jsonGroups, pushedGroups } from '../records/groups';
-import { asWritten } from '../xmlReader';
 import type { JebEvents } from './events';
 import { type Announcement, asNamed, type Family, type JsonFamily } from './family';
 

@@ -1,5 +1,5 @@
+import { asWritten, record, textOf } from '../formats/xmlReader';
 import { readFilteredParticipant, readNotificationContext } from '../records/managerAssistant';
-import { asWritten, record, textOf } from '../xmlReader';
 import { asNamed } from './family';
 
 const { list, text, within } = asWritten;

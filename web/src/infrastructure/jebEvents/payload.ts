@@ -1,7 +1,7 @@
 import type { XmlDocument } from '../../platform';
+import { documentOf } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { messageOf } from '../operation';
-import { documentOf } from '../xmlReader';
 import type { WebServices } from './family';
 
 type Payload = { readonly xml: XmlDocument } | { readonly json: unknown };

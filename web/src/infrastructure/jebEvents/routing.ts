@@ -1,7 +1,7 @@
-import { each, member } from '../jsonReader';
+import { each, member } from '../formats/jsonReader';
+import { asWritten } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { jsonRouting, pushedRouting } from '../records/routing';
-import { asWritten } from '../xmlReader';
 import { asNamed, type Family, type JsonFamily } from './family';
 
 const { list, text, within } = asWritten;

@@ -1,5 +1,5 @@
+import { asWritten, record, textOf, list as unprefixedList, type XmlReader } from '../formats/xmlReader';
 import { logger } from '../logging';
-import { asWritten, record, textOf, list as unprefixedList, type XmlReader } from '../xmlReader';
 import { readPushedAccount } from '../ZUK/account';
 import type { JebEvents } from './events';
 import { announces, asNamed, type Family } from './family';

@@ -1,4 +1,4 @@
-import { find, text, type XmlScope } from '../xmlReader';
+import { find, text, type XmlScope } from '../formats/xmlReader';
 
 /** Where a user's calls go. */
 export interface BasicRoutingState {

@@ -1,8 +1,8 @@
 import { present } from '../data';
 import { readTime } from '../dates';
-import { filled, inside, type JsonReader, jsonRecord, member } from '../jsonReader';
+import { filled, inside, type JsonReader, jsonRecord, member } from '../formats/jsonReader';
+import { asWritten, find, list, record, text, type XmlReader } from '../formats/xmlReader';
 import { logger } from '../logging';
-import { asWritten, find, list, record, text, type XmlReader } from '../xmlReader';
 
 /**
  * The entries of the user's history, in the one form that all who tell of them use: the web services' answers and the

@@ -1,5 +1,5 @@
-import { unlessEmpty } from '../reader';
-import { list, record, text, within, type XmlReader } from '../xmlReader';
+import { unlessEmpty } from '../formats/reader';
+import { list, record, text, within, type XmlReader } from '../formats/xmlReader';
 
 /** How the user's call server tells inside numbers from outside ones. Every value is the server's text. */
 export interface DialingRule {

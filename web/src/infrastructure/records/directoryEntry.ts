@@ -1,5 +1,5 @@
 import { makeDisplayName } from '../displayName';
-import { find, has, text, type XmlScope } from '../xmlReader';
+import { find, has, text, type XmlScope } from '../formats/xmlReader';
 
 /** What a company directory tells of a person. */
 export interface DirectoryEntry {

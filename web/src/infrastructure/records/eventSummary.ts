@@ -1,4 +1,4 @@
-import { record, text } from '../xmlReader';
+import { record, text } from '../formats/xmlReader';
 
 /** What waits for the user. The counts are texts, but for the zeros before the first reading. */
 export interface EventSummary {

@@ -1,8 +1,8 @@
 import { isRecord } from '../data';
-import { each, filled, inside, type JsonReader, jsonRecord, member } from '../jsonReader';
-import { recordOf, unlessEmpty } from '../reader';
-import * as unprefixed from '../xmlReader';
-import { asWritten, record, textOf, type XmlReader } from '../xmlReader';
+import { each, filled, inside, type JsonReader, jsonRecord, member } from '../formats/jsonReader';
+import { recordOf, unlessEmpty } from '../formats/reader';
+import * as unprefixed from '../formats/xmlReader';
+import { asWritten, record, textOf, type XmlReader } from '../formats/xmlReader';
 
 /** People who see each other's telephony state, or who take calls together. What the server doesn't tell is missing. */
 export interface Group {

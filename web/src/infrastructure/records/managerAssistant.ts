@@ -1,4 +1,4 @@
-import { flag, list, record, text } from '../xmlReader';
+import { flag, list, record, text } from '../formats/xmlReader';
 
 /** The records of a manager's filtered calls, as the web service answers them and as the server pushes them. */
 export type FilteredParticipant = ReturnType<typeof readFilteredParticipant>;

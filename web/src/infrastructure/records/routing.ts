@@ -1,10 +1,10 @@
 import { isRecord } from '../data';
-import { each, filled, inside, jsonRecord, member } from '../jsonReader';
+import { each, filled, inside, jsonRecord, member } from '../formats/jsonReader';
+import { unlessEmpty } from '../formats/reader';
+import * as unprefixed from '../formats/xmlReader';
+import { asWritten, record, type XmlReader } from '../formats/xmlReader';
+import { decodeXml } from '../formats/xmlWriter';
 import type { Done, ServiceError } from '../outcome';
-import { unlessEmpty } from '../reader';
-import * as unprefixed from '../xmlReader';
-import { asWritten, record, type XmlReader } from '../xmlReader';
-import { decodeXml } from '../xmlWriter';
 
 /**
  * Where the user's calls ring and where they go next. The records that come from XML have all members but those said to

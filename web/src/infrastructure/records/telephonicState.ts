@@ -1,4 +1,4 @@
-import { list, record, text } from '../xmlReader';
+import { list, record, text } from '../formats/xmlReader';
 
 /** A call of the user's, with what each of his devices has in it. */
 export interface TelephonicCall {

@@ -2,13 +2,13 @@ import type { XmlDocument } from '../../platform';
 import { clear, keyedRecord } from '../data';
 import { CEventDispatcher, event } from '../events';
 import { CFederatedServer } from '../federation';
+import { find } from '../formats/xmlReader';
+import { CBIXParser, listOf, type XmlRecord } from '../formats/xmlRecord';
 import { isSameId } from '../ids';
 import { logger } from '../logging';
 import { guard } from '../operation';
 import { CSettingsObj, withSettings } from '../settings';
 import { bool } from '../utils';
-import { find } from '../xmlReader';
-import { CBIXParser, listOf, type XmlRecord } from '../xmlRecord';
 import { hear } from './hear';
 import type { CQORServer } from './server';
 

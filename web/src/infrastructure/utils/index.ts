@@ -1,6 +1,6 @@
 import { platform } from '../../platform';
 import { isObject } from '../data';
-import { readScriptLiteral, unescapeText } from '../scriptLiteral';
+import { readScriptLiteral, unescapeText } from '../formats/scriptLiteral';
 import * as array from './array';
 import * as object from './object';
 import * as string from './string';

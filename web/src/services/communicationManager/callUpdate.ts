@@ -1,6 +1,6 @@
-import type { CCall, CCallLeg } from '../../infrastructure/conversation';
 import { looselyEqual } from '../../infrastructure/data';
 import { logger } from '../../infrastructure/logging';
+import type { CCall, CCallLeg } from '../../infrastructure/model/conversation';
 import { guard } from '../../infrastructure/operation';
 import type { CConversationContext } from './context';
 import { takePicture } from './host/pictures';

@@ -1,7 +1,7 @@
-import type { ClientMessage } from '../../infrastructure/clientMessage';
-import type { CConversation } from '../../infrastructure/conversation';
 import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
+import type { ClientMessage } from '../../infrastructure/model/clientMessage';
+import type { CConversation } from '../../infrastructure/model/conversation';
 import { maskData } from '../../infrastructure/secrets';
 import { internalRequestId } from '../../infrastructure/utils';
 import { ManagerPart } from '../managerParts';

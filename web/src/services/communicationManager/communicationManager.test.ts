@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
-import { CDocument } from '../../infrastructure/documents';
+import { CDocument } from '../../infrastructure/model/documents';
 import type { CCommunicationManager } from '.';
 
 const AL = 'al@example.com';

@@ -1,7 +1,7 @@
-import type { CCall, CCallLeg, CConversation } from '../../infrastructure/conversation';
 import { type KeyedRecord, keyedRecord } from '../../infrastructure/data';
 import { type CEventDispatcher, CUnsubscribeAll, type EventTuples } from '../../infrastructure/events';
 import { logger } from '../../infrastructure/logging';
+import type { CCall, CCallLeg, CConversation } from '../../infrastructure/model/conversation';
 import { type Failure, guard, listener, operation } from '../../infrastructure/operation';
 import type { Party } from '../identity';
 import type { PresentationInfo } from '../presentationManager';

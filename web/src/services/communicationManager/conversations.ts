@@ -1,8 +1,8 @@
-import type { CUser } from '../../infrastructure/contacts';
-import type { CConversation } from '../../infrastructure/conversation';
-import type { CDocument } from '../../infrastructure/documents';
 import { freshTime, isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
+import type { CUser } from '../../infrastructure/model/contacts';
+import type { CConversation } from '../../infrastructure/model/conversation';
+import type { CDocument } from '../../infrastructure/model/documents';
 import { CBADParameterError } from '../errorsHandler';
 import { isSameParty } from '../identity';
 import { ManagerPart } from '../managerParts';

@@ -1,4 +1,4 @@
-import type { CCall, CCallLeg } from '../../infrastructure/conversation';
+import type { CCall, CCallLeg } from '../../infrastructure/model/conversation';
 import type { TelephonicCall } from '../../infrastructure/records/telephonicState';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';

@@ -1,5 +1,5 @@
-import type { HistoryEntry } from '../../infrastructure/conversation';
 import { event } from '../../infrastructure/events';
+import type { HistoryEntry } from '../../infrastructure/model/conversation';
 import { runningOperation } from '../../infrastructure/runningOperations';
 import { maskData } from '../../infrastructure/secrets';
 import type { ErrorPayload } from '../errorsHandler';

@@ -64,7 +64,7 @@ import { CommunicationState } from './state';
  *
  * A request of the user's refuses first, in its order, and chooses its road when the command goes out: the softphone where
  * `softphone/sipLink.ts` gives a session for it, else the exchange, by the reference that its services take
- * (`requests/requests.ts`).
+ * (`requests/commonSteps.ts`).
  */
 const parts = (manager: CCommunicationManager) =>
   [

@@ -1,5 +1,5 @@
-import { type CCall, type CCallLeg, isGone } from '../../infrastructure/conversation';
 import { isSameId } from '../../infrastructure/ids';
+import { type CCall, type CCallLeg, isGone } from '../../infrastructure/model/conversation';
 import type { CConversationContext } from './context';
 
 /*

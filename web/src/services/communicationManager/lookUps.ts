@@ -1,7 +1,7 @@
-import type { CUser } from '../../infrastructure/contacts';
-import type { CCallLeg } from '../../infrastructure/conversation';
 import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
+import type { CUser } from '../../infrastructure/model/contacts';
+import type { CCallLeg } from '../../infrastructure/model/conversation';
 import { operation } from '../../infrastructure/operation';
 import type { Value } from '../../infrastructure/server';
 import type { CErrorLabels } from '../labels';

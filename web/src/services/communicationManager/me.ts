@@ -1,6 +1,6 @@
-import type { CCallLeg } from '../../infrastructure/conversation';
 import { isSameId } from '../../infrastructure/ids';
 import type { CCoreLibrary } from '../../infrastructure/library';
+import type { CCallLeg } from '../../infrastructure/model/conversation';
 import type { CLocalParticipant, ParticipantJson } from '../participantManager';
 import type { CQOR } from '../qor';
 

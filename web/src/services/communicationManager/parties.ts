@@ -1,8 +1,8 @@
-import type { CUser } from '../../infrastructure/contacts';
-import type { CCall, CCallLeg, CConversation } from '../../infrastructure/conversation';
 import { clear } from '../../infrastructure/data';
 import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
+import type { CUser } from '../../infrastructure/model/contacts';
+import type { CCall, CCallLeg, CConversation } from '../../infrastructure/model/conversation';
 import type { CParticipant, ParticipantInfo } from '../participantManager';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';

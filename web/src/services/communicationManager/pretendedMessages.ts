@@ -1,4 +1,4 @@
-import type { CCall, CCallLeg } from '../../infrastructure/conversation';
+import type { CCall, CCallLeg } from '../../infrastructure/model/conversation';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import { releaseDevices } from './devices';

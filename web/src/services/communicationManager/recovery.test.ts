@@ -10,8 +10,8 @@ import {
   startSignedIn,
 } from '../../../../dev/testing/middleware';
 import { plugIn, startWithSoftphone } from '../../../../dev/testing/softphone';
-import { CIM } from '../../infrastructure/im';
-import { el } from '../../infrastructure/xmlWriter';
+import { el } from '../../infrastructure/formats/xmlWriter';
+import { CIM } from '../../infrastructure/model/im';
 import type { MessagesSource } from '../historyManager';
 import type { CCommunicationManager } from '.';
 import { pretendLegDropped } from './pretendedMessages';

@@ -1,5 +1,5 @@
-import type { CCall, CCallLeg } from '../../infrastructure/conversation';
 import { logger } from '../../infrastructure/logging';
+import type { CCall, CCallLeg } from '../../infrastructure/model/conversation';
 import { continued } from '../../infrastructure/operation';
 import { hear } from '../../infrastructure/server';
 import { Undertaking } from '../../infrastructure/undertaking';

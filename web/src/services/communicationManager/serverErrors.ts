@@ -1,6 +1,6 @@
 import { logger } from '../../infrastructure/logging';
+import type { ErrorParams } from '../../infrastructure/model/serverErrors';
 import type { Value } from '../../infrastructure/server';
-import type { ErrorParams } from '../../infrastructure/serverErrors';
 import { CCOMMONError, CQADError, type ErrorPayload } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../dev/server/webServices';
 import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
-import { el } from '../../infrastructure/xmlWriter';
+import { el } from '../../infrastructure/formats/xmlWriter';
 import type { CNativeUser } from '../nativeUser';
 import type { CDirectorySearchManager, SearchResult } from '.';
 

@@ -1,4 +1,4 @@
-import { each, member } from '../../infrastructure/jsonReader';
+import { each, member } from '../../infrastructure/formats/jsonReader';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { type HostAnswer, phoneContacts } from '../hostServices';

@@ -1,5 +1,5 @@
-import type { HistoryEntry as ConversationEntry } from '../../infrastructure/conversation/historyList';
 import { logger } from '../../infrastructure/logging';
+import type { HistoryEntry as ConversationEntry } from '../../infrastructure/model/conversation/historyList';
 import { changedParty } from '../changedParty';
 import { ManagerPart } from '../managerParts';
 import type { ParticipantInfo } from '../participantManager';

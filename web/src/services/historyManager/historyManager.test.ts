@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { Company } from '../../../../dev/server/company';
 import { Refusal } from '../../../../dev/server/webServices';
 import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
-import { CIM } from '../../infrastructure/im';
 import type { CCoreLibrary } from '../../infrastructure/library';
+import { CIM } from '../../infrastructure/model/im';
 import type { CHistoryManager } from '.';
 import type { HistoryItemJson } from './item';
 

@@ -1,5 +1,5 @@
-import type { HistoryEntry as ConversationEntry } from '../../infrastructure/conversation/historyList';
 import { keyedRecord } from '../../infrastructure/data';
+import type { HistoryEntry as ConversationEntry } from '../../infrastructure/model/conversation/historyList';
 import type { ComLogRecord, HistoryEntry } from '../../infrastructure/records/comLog';
 import type { CParticipant, ParticipantJson } from '../participantManager';
 

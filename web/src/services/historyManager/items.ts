@@ -1,9 +1,9 @@
 import { readTime } from '../../infrastructure/dates';
-import { fill } from '../../infrastructure/fill';
+import { splitList } from '../../infrastructure/formats/texts';
 import { logger } from '../../infrastructure/logging';
+import { fill } from '../../infrastructure/model/fill';
 import { guard, operation } from '../../infrastructure/operation';
 import type { ComLogRecord, RemoteParty } from '../../infrastructure/records/comLog';
-import { splitList } from '../../infrastructure/texts';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantInfo } from '../participantManager';
 import type { CHistoryManager } from '.';

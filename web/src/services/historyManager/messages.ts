@@ -1,6 +1,6 @@
-import { CConversation } from '../../infrastructure/conversation';
-import type { CIM } from '../../infrastructure/im';
 import { logger } from '../../infrastructure/logging';
+import { CConversation } from '../../infrastructure/model/conversation';
+import type { CIM } from '../../infrastructure/model/im';
 import { continued, operation } from '../../infrastructure/operation';
 import { loggedFailure, type OnStorageError } from '../../infrastructure/storage';
 import { ManagerPart } from '../managerParts';

@@ -1,6 +1,6 @@
+import { asWritten, type XmlReader } from '../../infrastructure/formats/xmlReader';
 import { logger } from '../../infrastructure/logging';
 import { keepPassword } from '../../infrastructure/secrets';
-import { asWritten, type XmlReader } from '../../infrastructure/xmlReader';
 import type { CLocalSipManager } from '.';
 
 /*

@@ -1,4 +1,4 @@
-import { asWritten, record, type XmlScope } from '../../infrastructure/xmlReader';
+import { asWritten, record, type XmlScope } from '../../infrastructure/formats/xmlReader';
 import type { XmlDocument } from '../../platform';
 import { check, checkList, firstTexts, type OnMissing, orDefault, same, textIfAny, textsIfAny } from './configuration';
 

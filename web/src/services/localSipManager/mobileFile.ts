@@ -1,4 +1,4 @@
-import { asWritten, record } from '../../infrastructure/xmlReader';
+import { asWritten, record } from '../../infrastructure/formats/xmlReader';
 import type { XmlDocument } from '../../platform';
 import { checkList, firstTexts, type OnMissing, orDefault, type SipConfig, same } from './configuration';
 

@@ -1,5 +1,5 @@
-import type { CConference, ConferenceErrors, ConferenceState } from '../../infrastructure/conference';
 import { logger } from '../../infrastructure/logging';
+import type { CConference, ConferenceErrors, ConferenceState } from '../../infrastructure/model/conference';
 import { maskData } from '../../infrastructure/secrets';
 import { unhurried } from '../../infrastructure/unhurried';
 import { ManagerPart } from '../managerParts';

@@ -1,12 +1,12 @@
+import { toSeconds } from '../../infrastructure/dates';
+import { logger } from '../../infrastructure/logging';
 import {
   type CConference,
   type CConferenceTime,
   CRecurrence,
   type DayFlags,
   WEEKDAYS,
-} from '../../infrastructure/conference';
-import { toSeconds } from '../../infrastructure/dates';
-import { logger } from '../../infrastructure/logging';
+} from '../../infrastructure/model/conference';
 import { operation } from '../../infrastructure/operation';
 import { runningOperation } from '../../infrastructure/runningOperations';
 import { maskData } from '../../infrastructure/secrets';

@@ -1,9 +1,9 @@
-import type { ClientData, ClientMessage } from '../../infrastructure/clientMessage';
-import type { CConference } from '../../infrastructure/conference';
 import { isRecord, present } from '../../infrastructure/data';
-import type { CDocument, CDocumentList, UploadOptions, UploadResult } from '../../infrastructure/documents';
 import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
+import type { ClientData, ClientMessage } from '../../infrastructure/model/clientMessage';
+import type { CConference } from '../../infrastructure/model/conference';
+import type { CDocument, CDocumentList, UploadOptions, UploadResult } from '../../infrastructure/model/documents';
 import { operation } from '../../infrastructure/operation';
 import { maskData } from '../../infrastructure/secrets';
 import { absoluteAddress } from '../absoluteAddress';

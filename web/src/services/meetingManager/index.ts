@@ -1,8 +1,8 @@
-import type { CConference, ConferenceState } from '../../infrastructure/conference';
-import type { CDocumentList } from '../../infrastructure/documents';
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import type { CConference, ConferenceState } from '../../infrastructure/model/conference';
+import type { CDocumentList } from '../../infrastructure/model/documents';
 import { runningOperation } from '../../infrastructure/runningOperations';
 import { maskData } from '../../infrastructure/secrets';
 import type { ConnectSuccess } from '../connectionEvents';

@@ -1,5 +1,5 @@
-import { CConferenceList, type ConferenceErrors } from '../../infrastructure/conference';
 import { logger } from '../../infrastructure/logging';
+import { CConferenceList, type ConferenceErrors } from '../../infrastructure/model/conference';
 import { continued, guard } from '../../infrastructure/operation';
 import type { ConnectSuccess } from '../connectionEvents';
 import { ManagerPart } from '../managerParts';

@@ -1,6 +1,6 @@
-import type { CConference } from '../../infrastructure/conference';
 import { serialize } from '../../infrastructure/data';
 import { logger } from '../../infrastructure/logging';
+import type { CConference } from '../../infrastructure/model/conference';
 import { continued, type Failure, operation } from '../../infrastructure/operation';
 import { CBADParameterError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';

@@ -1,7 +1,7 @@
-import type { CConference, CRecurrence, DayFlags, Occurrence } from '../../infrastructure/conference';
 import { present } from '../../infrastructure/data';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import type { CConference, CRecurrence, DayFlags, Occurrence } from '../../infrastructure/model/conference';
 import { operation } from '../../infrastructure/operation';
 import { CMeetingDocument, type MeetingDocumentJson } from '../meetingDocument';
 import type { ParticipantJson } from '../participantManager';

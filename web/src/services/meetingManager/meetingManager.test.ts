@@ -9,8 +9,8 @@ import {
   seconds,
   startSignedIn,
 } from '../../../../dev/testing/middleware';
-import type { CConference } from '../../infrastructure/conference';
 import type { CCoreLibrary } from '../../infrastructure/library';
+import type { CConference } from '../../infrastructure/model/conference';
 import type { CMeetingManager, MeetingInfo, MeetingJson } from '.';
 
 const NOW = MONDAY.getTime() / 1000;

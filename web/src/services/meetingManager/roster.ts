@@ -1,5 +1,5 @@
 import { keyedRecord } from '../../infrastructure/data';
-import { splitList } from '../../infrastructure/texts';
+import { splitList } from '../../infrastructure/formats/texts';
 
 /*
  * The invitees of a conference as the conferencing server keeps them: "bo@uc:leader:accept;cy@uc".

@@ -1,5 +1,5 @@
-import { CConference, type ConferenceAnswer, type ConferenceErrors } from '../../infrastructure/conference';
 import { logger } from '../../infrastructure/logging';
+import { CConference, type ConferenceAnswer, type ConferenceErrors } from '../../infrastructure/model/conference';
 import { continued, operation } from '../../infrastructure/operation';
 import { runningOperation } from '../../infrastructure/runningOperations';
 import { bool } from '../../infrastructure/utils';

@@ -1,5 +1,5 @@
-import type { CConference, CRecurrence } from '../../infrastructure/conference';
 import { logger } from '../../infrastructure/logging';
+import type { CConference, CRecurrence } from '../../infrastructure/model/conference';
 import { operation } from '../../infrastructure/operation';
 import { runningOperation } from '../../infrastructure/runningOperations';
 import { CBADParameterError } from '../errorsHandler';

@@ -10,8 +10,8 @@ import { CManager } from '../manager';
 import { withParts } from '../managerParts';
 import type { LocalParticipantJson } from '../participantManager';
 import type { CQOR } from '../qor';
-import { voicemailCommands } from './commands';
 import { LIST_REQUEST, type VoiceMessageJson, VoiceMessages } from './messages';
+import { voicemailRequests } from './requests';
 
 /** What the user's voicemail is, and what it can do for him. */
 interface SystemInformation {
@@ -78,7 +78,7 @@ const LOADING = 'QOR_MDW_(INTERNAL_REQUEST)_MessagingSystemInformation_';
 const NO_CAPABILITIES = { resultCode: 'EMPTY_CAPACITY', comment: 'Empty capacity' };
 const NO_LIST = { resultCode: 'NO_CAPACITY_TO_LOAD_MSG', comment: 'No capacity to load voice messages' };
 
-const parts = (manager: CMessagingManager) => [new VoiceMessages(manager), voicemailCommands(manager)] as const;
+const parts = (manager: CMessagingManager) => [new VoiceMessages(manager), voicemailRequests(manager)] as const;
 
 /** The user's voicemail: what it can do, whether he may use it, and his messages there. */
 export class CMessagingManager extends withParts(CManager<MessagingEvents>, parts) {

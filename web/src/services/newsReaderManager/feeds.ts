@@ -1,5 +1,5 @@
 import { readTime } from '../../infrastructure/dates';
-import { asWritten, find } from '../../infrastructure/xmlReader';
+import { asWritten, find } from '../../infrastructure/formats/xmlReader';
 import { platform, type XmlElement } from '../../platform';
 
 export interface NewsItem {

@@ -1,8 +1,8 @@
-import type { ClientData, ClientMessage } from '../../infrastructure/clientMessage';
 import { keyedRecord } from '../../infrastructure/data';
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import type { ClientData, ClientMessage } from '../../infrastructure/model/clientMessage';
 import { continued, operation } from '../../infrastructure/operation';
 import { maskData } from '../../infrastructure/secrets';
 import { CManager } from '../manager';

@@ -1,9 +1,9 @@
 import { event } from '../../infrastructure/events';
 import type { ErrorPayload } from '../errorsHandler';
 import type { CNativeUser } from '../nativeUser';
-import type { LocalParticipantJson } from './localParticipant';
+import type { PresenceAnswer } from './awaitedAnswers';
+import type { LocalParticipantJson } from './localUser/localParticipant';
 import type { CParticipant, ParticipantInfo, ParticipantJson } from './participant';
-import type { PresenceAnswer } from './requests';
 
 /** What has become of a favourite. */
 export type FavouriteChange = 'addedFavourite' | 'updatedFavourite' | 'deletedFavourite' | 'deletedFavouriteDialable';

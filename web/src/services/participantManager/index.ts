@@ -8,37 +8,37 @@ import { withParts } from '../managerParts';
 import { CNativeUser } from '../nativeUser';
 import { PendingRequests } from '../pendingRequests';
 import type { CQOR } from '../qor';
-import { AccountChanges } from './account';
-import { AddressBook } from './addressBook';
-import { AddressBookMatches } from './addressBookMatches';
-import { Announcing } from './announcing';
-import { BuddyEvents } from './buddyEvents';
-import { CallParty } from './callParty';
-import { CompanyUsers } from './companyUsers';
-import { Completion } from './completion';
+import { AddressBook } from './addressBook/addressBook';
+import { AddressBookMatches } from './addressBook/addressBookMatches';
+import { ContactDetails } from './addressBook/contactDetails';
+import { DesktopAddressBook } from './addressBook/desktopAddressBook';
+import type { ParticipantRequest } from './awaitedAnswers';
 import { Connecting } from './connecting';
-import { ContactDetails } from './contactDetails';
-import { DesktopAddressBook } from './desktopAddressBook';
-import { DirectoryEntries } from './directoryEntries';
 import { EVENTS } from './events';
-import { FavouriteChanges } from './favouriteChanges';
-import { Favourites } from './favourites';
-import { Identities } from './identities';
-import { InstantMessaging } from './imCapabilities';
-import { CLocalParticipant } from './localParticipant';
-import { OwnPresence } from './ownPresence';
-import { OwnProfile } from './ownProfile';
+import { BuddyEvents } from './favourites/buddyEvents';
+import { FavouriteChanges } from './favourites/favouriteChanges';
+import { Favourites } from './favourites/favourites';
+import { PresenceQueries } from './favourites/presenceQueries';
+import { PresenceSubscriptions } from './favourites/presenceSubscriptions';
+import { CallParty } from './identification/callParty';
+import { CompanyUsers } from './identification/companyUsers';
+import { Completion } from './identification/completion';
+import { Identities } from './identification/identities';
+import { Resolution } from './identification/resolution';
+import { AccountChanges } from './localUser/account';
+import { CLocalParticipant } from './localUser/localParticipant';
+import { OwnPresence } from './localUser/ownPresence';
+import { OwnProfile } from './localUser/ownProfile';
+import { ServerData } from './localUser/serverData';
 import { CParticipant } from './participant';
-import { PresenceQueries } from './presenceQueries';
-import { PresenceSubscriptions } from './presenceSubscriptions';
-import type { ParticipantRequest } from './requests';
-import { Resolution } from './resolution';
-import { ServerData } from './serverData';
-import { StoredParticipants } from './storedParticipants';
-import { Updates } from './updates';
+import { Announcing } from './people/announcing';
+import { DirectoryEntries } from './people/directoryEntries';
+import { InstantMessaging } from './people/imCapabilities';
+import { StoredParticipants } from './people/storedParticipants';
+import { Updates } from './people/updates';
 
-export type { CallEntry, NumberToCall } from './callParty';
-export type { CLocalParticipant, LocalDevice, LocalParticipantJson } from './localParticipant';
+export type { CallEntry, NumberToCall } from './identification/callParty';
+export type { CLocalParticipant, LocalDevice, LocalParticipantJson } from './localUser/localParticipant';
 export type { ParticipantInfo, ParticipantJson } from './participant';
 export { CParticipant };
 
@@ -49,9 +49,9 @@ export { CParticipant };
  *                 └─ nobody: PENDING ──> completion ──> contactProfiles, numbers ──> storedParticipants, announcing
  *   announcing ──> contactDetails (merges the address book in) ──> addressBook (looks again, when due) ──> addressBookMatches
  *   favouriteChanges, presenceQueries ──> companyUsers (asks the directory) ──> the session server, heard by buddyEvents
- *   buddyEvents ──> participantOf (favourites.ts) ──> announcing        account, serverData ──> localParticipant
+ *   buddyEvents ──> participantOf (favourites)      ──> announcing        account, serverData ──> localParticipant
  *
- * `participant.ts` is the record; `contactProfiles.ts` is pure, as is `../identity.ts`. Whoever changes a record stores
+ * `participant.ts` is the record; `identification/contactProfiles.ts` is pure, as is `../identity.ts`. Whoever changes a record stores
  * it with `storeLocalInformation`, goes on with the record that this returns, and tells of it with
  * `sendEventOfUpdatedParticipant`, unless it is a favourite: his contact's event does that. A part that hears the servers
  * subscribes in its constructor, so that it hears before the host does; one that hears managers, in `start`.

@@ -1,7 +1,7 @@
 import { type KeyedRecord, keyedRecord } from '../../infrastructure/data';
-import { type FillRules, fill } from '../../infrastructure/fill';
 import { logger } from '../../infrastructure/logging';
-import type { CPresence } from '../../infrastructure/presence';
+import { type FillRules, fill } from '../../infrastructure/model/fill';
+import type { CPresence } from '../../infrastructure/model/presence';
 import { isSameParty } from '../identity';
 import type { IMAddrType } from '../nativeUser';
 

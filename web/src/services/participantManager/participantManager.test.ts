@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../dev/server/webServices';
 import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CCoreLibrary } from '../../infrastructure/library';
-import type { CallEntry } from './callParty';
+import type { CallEntry } from './identification/callParty';
+import type { PartyIdentity } from './identification/resolution';
 import type { CParticipant } from './participant';
-import type { PartyIdentity } from './resolution';
 
 let al: SignedIn;
 let people: SignedIn['root']['participantManager'];

@@ -8,10 +8,10 @@ import { withParts } from '../managerParts';
 import type { MeetingDocumentJson } from '../meetingDocument';
 import type { ParticipantJson } from '../participantManager';
 import type { CQOR } from '../qor';
-import { commands } from './commands';
 import type { Drawing } from './drawings';
 import { LaserPointers, laserCommands, type Pointer } from './laser';
 import { Presentations } from './presentations';
+import { presentationRequests } from './requests';
 
 /** What a presentation shows. */
 export interface PresentationInfo {
@@ -53,7 +53,12 @@ const EVENTS = {
 };
 
 const parts = (manager: CPresentationManager) =>
-  [new Presentations(manager), commands(manager), new LaserPointers(manager), laserCommands(manager)] as const;
+  [
+    new Presentations(manager),
+    presentationRequests(manager),
+    new LaserPointers(manager),
+    laserCommands(manager),
+  ] as const;
 
 /** Documents that are shown in a communication, page by page, with what the members draw and point at. */
 export class CPresentationManager extends withParts(CManager<typeof EVENTS>, parts) {

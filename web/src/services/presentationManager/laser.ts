@@ -1,12 +1,12 @@
-import type { ClientMessage } from '../../infrastructure/clientMessage';
-import type { CDocumentList } from '../../infrastructure/documents';
 import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
+import type { ClientMessage } from '../../infrastructure/model/clientMessage';
+import type { CDocumentList } from '../../infrastructure/model/documents';
 import { operationsOf } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { ParticipantJson } from '../participantManager';
 import type { CPresentationManager } from '.';
-import { forLeaders } from './commands';
+import { forLeaders } from './requests';
 
 /*
  * One member at a time holds the pointer. The members' clients agree on it among themselves: whoever takes it or gives it

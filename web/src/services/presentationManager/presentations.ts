@@ -1,5 +1,5 @@
-import type { CConversation } from '../../infrastructure/conversation';
-import type { CDocument } from '../../infrastructure/documents';
+import type { CConversation } from '../../infrastructure/model/conversation';
+import type { CDocument } from '../../infrastructure/model/documents';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import { CMeetingDocument } from '../meetingDocument';

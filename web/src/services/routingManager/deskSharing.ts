@@ -8,7 +8,6 @@ import { ManagerPart } from '../managerParts';
 import type { PendingRequest } from '../pendingRequests';
 import { VIDEO_DEVICE } from '../softphoneDevices';
 import type { CRoutingManager, PendingRouting } from '.';
-import type { RouteChange } from './changing';
 import type { KnownRouting } from './knownRouting';
 import {
   ROUTING_MGR_REQUESTNAME_DESKSHARING_RESTART as RESTART,
@@ -20,6 +19,7 @@ import {
   isPresentationRouteOnNomadicGsm,
   presentationRouteOnPersonalComputer,
 } from './routes';
+import type { RouteChange } from './settingRoutes';
 
 /** A change of routes that waits for the mini user agent. */
 export interface PreparationRequest extends PendingRequest {

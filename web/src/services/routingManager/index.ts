@@ -5,18 +5,18 @@ import { withParts } from '../managerParts';
 import { PendingRequests } from '../pendingRequests';
 import type { CQOR } from '../qor';
 import { Announcing } from './announcing';
-import { Changing } from './changing';
+import { RoutingChanges } from './changes';
 import { DeskSharing, type PreparationRequest } from './deskSharing';
 import { EVENTS } from './events';
-import { Following } from './following';
 import { KnownRouting } from './knownRouting';
 import { type NomadicRequest, NomadicSip } from './nomadicSip';
-import { routingOperations } from './operations';
 import { OutOfService, type PutOutRequest } from './outOfService';
 import { Preparing } from './preparing';
 import { PyxAdaptation } from './pyxAdaptation';
 import { PyxChoices } from './pyxChoices';
 import { Queries } from './queries';
+import { routingRequests } from './requests';
+import { SettingRoutes } from './settingRoutes';
 
 export type PendingRouting = NomadicRequest | PreparationRequest | PutOutRequest;
 
@@ -28,12 +28,12 @@ const parts = (manager: CRoutingManager) => {
     new Preparing(manager),
     new PyxAdaptation(manager, known),
     new PyxChoices(manager, known),
-    routingOperations(manager),
-    new Changing(manager, known),
+    routingRequests(manager),
+    new SettingRoutes(manager, known),
     new NomadicSip(manager, known),
     new DeskSharing(manager, known),
     new OutOfService(manager),
-    new Following(manager, known),
+    new RoutingChanges(manager, known),
   ] as const;
 };
 

@@ -9,7 +9,6 @@ import { ManagerPart } from '../managerParts';
 import type { PendingRequest } from '../pendingRequests';
 import { RegistrationWait } from '../registrationWait';
 import type { CRoutingManager } from '.';
-import type { RouteChange } from './changing';
 import { routingRequest } from './failures';
 import type { KnownRouting } from './knownRouting';
 import {
@@ -19,6 +18,7 @@ import {
   presentationRouteOnPersonalComputer,
   updatePresentationRouteForPYX,
 } from './routes';
+import type { RouteChange } from './settingRoutes';
 
 export interface NomadicRequest extends PendingRequest {
   readonly apiName: 'setRoutes';

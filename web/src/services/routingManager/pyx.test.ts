@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { logIn, seconds } from '../../../../dev/testing/middleware';
 import { pyxCompany, startRouting } from '../../../../dev/testing/routing';
-import { el } from '../../infrastructure/xmlWriter';
+import { el } from '../../infrastructure/formats/xmlWriter';
 import type { MiniUserAgent } from '../hostServices';
 import type { ProfileJson } from './records';
 

@@ -1,4 +1,4 @@
-import { each, filled, inside, type JsonReader, jsonRecord, member } from '../../infrastructure/jsonReader';
+import { each, filled, inside, type JsonReader, jsonRecord, member } from '../../infrastructure/formats/jsonReader';
 import type {
   Destination,
   Profile,

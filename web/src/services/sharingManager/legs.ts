@@ -1,5 +1,11 @@
-import { type CCall, type CCallLeg, type CConversation, codeOf, LegCode } from '../../infrastructure/conversation';
 import { logger } from '../../infrastructure/logging';
+import {
+  type CCall,
+  type CCallLeg,
+  type CConversation,
+  codeOf,
+  LegCode,
+} from '../../infrastructure/model/conversation';
 import { hear } from '../../infrastructure/server';
 import { ManagerPart } from '../managerParts';
 import type { CSharingManager } from '.';

@@ -1,6 +1,6 @@
-import { type CCallLeg, codeOf, isGone, LegCode } from '../../infrastructure/conversation';
 import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
+import { type CCallLeg, codeOf, isGone, LegCode } from '../../infrastructure/model/conversation';
 import { operation } from '../../infrastructure/operation';
 import { ManagerPart } from '../managerParts';
 import type { CSharingManager } from '.';

@@ -1,10 +1,10 @@
-import type { CConversation } from '../../infrastructure/conversation';
+import { encodeXml } from '../../infrastructure/formats/xmlWriter';
 import { logger } from '../../infrastructure/logging';
+import type { CConversation } from '../../infrastructure/model/conversation';
 import { operation } from '../../infrastructure/operation';
 import { runningOperation } from '../../infrastructure/runningOperations';
 import type { CommandArguments } from '../../infrastructure/server';
 import { randomIntFromInterval } from '../../infrastructure/utils';
-import { encodeXml } from '../../infrastructure/xmlWriter';
 import { ManagerPart } from '../managerParts';
 import type { CSharingManager } from '.';
 import { CSharingSession } from './session';

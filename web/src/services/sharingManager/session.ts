@@ -1,4 +1,4 @@
-import type { CCallLeg } from '../../infrastructure/conversation';
+import type { CCallLeg } from '../../infrastructure/model/conversation';
 
 /** An application that somebody shares in a communication. */
 export class CSharingSession {

@@ -1,4 +1,4 @@
-import { each, inside, jsonRecord, member } from '../../infrastructure/jsonReader';
+import { each, inside, jsonRecord, member } from '../../infrastructure/formats/jsonReader';
 
 /** What the host learns of an account, but for what only the account's own profile has. */
 export interface AccountSummary {

@@ -1,4 +1,4 @@
-import { fill } from '../../infrastructure/fill';
+import { fill } from '../../infrastructure/model/fill';
 import { operation } from '../../infrastructure/operation';
 import type {
   Group,

@@ -1,7 +1,7 @@
-import type { ClientData, ClientMessage } from '../../infrastructure/clientMessage';
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
+import type { ClientData, ClientMessage } from '../../infrastructure/model/clientMessage';
 import { operation } from '../../infrastructure/operation';
 import { maskData } from '../../infrastructure/secrets';
 import { CManager } from '../manager';

@@ -1,6 +1,6 @@
-import type { CCall } from '../../../infrastructure/conversation';
 import { clear } from '../../../infrastructure/data';
 import { logger } from '../../../infrastructure/logging';
+import type { CCall } from '../../../infrastructure/model/conversation';
 import type { CConversationContext } from '../context';
 import { callsJoinedOn, mainDeviceState, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';

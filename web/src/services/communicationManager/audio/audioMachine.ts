@@ -1,4 +1,4 @@
-import type { CCall, Recipient } from '../../../infrastructure/conversation';
+import type { CCall, Recipient } from '../../../infrastructure/model/conversation';
 import type { ParticipantInfo } from '../../participantManager';
 
 /** From where to where each event leads. What isn't here changes nothing, and happens in normal use. */

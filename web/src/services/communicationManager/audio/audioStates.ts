@@ -1,5 +1,5 @@
-import type { CCall } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
+import type { CCall } from '../../../infrastructure/model/conversation';
 import type { CParticipant } from '../../participantManager';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
@@ -20,8 +20,8 @@ import {
 } from '../softphone/sipLink';
 import { endAudio, forgetRequests, stopWatchdog } from './audioEnd';
 import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
-import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
 import { matchMicrophone } from './computerSessions';
+import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser';
 
 /** How the machine came into its state. */
 export interface Entered {

@@ -1,6 +1,6 @@
-import { type CCall, type CCallLeg, codeOf, LegCode } from '../../../infrastructure/conversation';
 import { isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
+import { type CCall, type CCallLeg, codeOf, LegCode } from '../../../infrastructure/model/conversation';
 import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
 import { endsAudio, hasAudio } from '../legs';
@@ -10,8 +10,8 @@ import { hasSession, hiddenSession, linkMissingSession, linkSession } from '../s
 
 import { stopWatchdog } from './audioEnd';
 import type { AudioState } from './audioMachine';
-import { answerOnMainDevice, meetSession, tellCalling } from './callBack';
 import { matchMicrophone } from './computerSessions';
+import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser';
 
 type Update = (context: CConversationContext, call: CCall, legs: readonly CCallLeg[]) => void;
 

@@ -3,7 +3,7 @@ import { Company } from '../../../../../dev/server/company';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { pyxCompany } from '../../../../../dev/testing/routing';
 import { startWithSoftphone } from '../../../../../dev/testing/softphone';
-import { CConference } from '../../../infrastructure/conference';
+import { CConference } from '../../../infrastructure/model/conference';
 import type { CCommunicationManager } from '..';
 import type { ParticipantStatus } from './participantStatus';
 

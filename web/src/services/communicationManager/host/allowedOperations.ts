@@ -1,5 +1,5 @@
-import type { CCall } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
+import type { CCall } from '../../../infrastructure/model/conversation';
 import { operation } from '../../../infrastructure/operation';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipant } from '../../participantManager';

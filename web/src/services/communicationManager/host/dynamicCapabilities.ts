@@ -1,5 +1,5 @@
-import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
+import type { CCall, CCallLeg } from '../../../infrastructure/model/conversation';
 import type { CConversationContext } from '../context';
 import { callsJoinedOn } from '../devices';
 import { audioLegs, hasService } from '../legs';

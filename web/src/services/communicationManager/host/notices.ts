@@ -1,6 +1,6 @@
-import type { CCall, CConversation } from '../../../infrastructure/conversation';
 import { deepCopy, equals } from '../../../infrastructure/data';
 import { logger } from '../../../infrastructure/logging';
+import type { CCall, CConversation } from '../../../infrastructure/model/conversation';
 import { continued, operation } from '../../../infrastructure/operation';
 import { CCATCHError } from '../../errorsHandler';
 import { isSameParty } from '../../identity';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
-import type { CUser } from '../../../infrastructure/contacts';
+import type { CUser } from '../../../infrastructure/model/contacts';
 import type { CCommunicationManager } from '..';
 
 const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];

@@ -1,4 +1,4 @@
-import type { CConversation } from '../../../infrastructure/conversation';
+import type { CConversation } from '../../../infrastructure/model/conversation';
 import { operation } from '../../../infrastructure/operation';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipant, ParticipantJson } from '../../participantManager';

@@ -1,4 +1,4 @@
-import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
+import type { CCall, CCallLeg } from '../../../infrastructure/model/conversation';
 import { listener } from '../../../infrastructure/operation';
 import { type Party, userIdKey } from '../../identity';
 import type { CConversationContext } from '../context';

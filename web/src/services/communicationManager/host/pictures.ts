@@ -1,4 +1,4 @@
-import type { CCallLeg } from '../../../infrastructure/conversation';
+import type { CCallLeg } from '../../../infrastructure/model/conversation';
 import type { CConversationContext } from '../context';
 
 /** Takes over how the server shows somebody. Favourites have their contacts' pictures, and the user his own. */

@@ -1,6 +1,6 @@
-import { CUser } from '../../../infrastructure/contacts';
-import type { CConversation } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
+import { CUser } from '../../../infrastructure/model/contacts';
+import type { CConversation } from '../../../infrastructure/model/conversation';
 import { operation } from '../../../infrastructure/operation';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
@@ -8,8 +8,8 @@ import type { CConversationContext } from '../context';
 import { showMembers } from '../host/participantEvents';
 import { showRunning } from '../host/presentations';
 import { transportOf } from '../parties';
+import { whenKnown } from '../requests/commonSteps';
 import { showDocuments } from '../requests/documents';
-import { whenKnown } from '../requests/requests';
 
 /** Opening messages: in a communication that there is, or in a new one. */
 export class IMOpening extends ManagerPart<CCommunicationManager> {

@@ -1,7 +1,7 @@
-import { CUser } from '../../../infrastructure/contacts';
-import type { CConversation } from '../../../infrastructure/conversation';
 import { isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
+import { CUser } from '../../../infrastructure/model/contacts';
+import type { CConversation } from '../../../infrastructure/model/conversation';
 import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
 import { internalRequestId } from '../../../infrastructure/utils';
@@ -11,7 +11,7 @@ import type { CCommunicationManager } from '..';
 import { readsAsUser } from '../host/allowedOperations';
 import { hasLeg } from '../legs';
 import { findMember } from '../parties';
-import { whenKnown } from '../requests/requests';
+import { whenKnown } from '../requests/commonSteps';
 import { bringIn } from './sending';
 
 /** Milliseconds until the clients of a communication's owner let its messages in again. */

@@ -1,5 +1,5 @@
-import type { CConversation } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
+import type { CConversation } from '../../../infrastructure/model/conversation';
 import { operation } from '../../../infrastructure/operation';
 import { internalRequestId } from '../../../infrastructure/utils';
 import { ManagerPart } from '../../managerParts';

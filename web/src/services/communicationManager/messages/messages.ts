@@ -1,6 +1,6 @@
-import { CConversation } from '../../../infrastructure/conversation';
-import type { CIM } from '../../../infrastructure/im';
 import { logger } from '../../../infrastructure/logging';
+import { CConversation } from '../../../infrastructure/model/conversation';
+import type { CIM } from '../../../infrastructure/model/im';
 import { continued, operation } from '../../../infrastructure/operation';
 import type { CHistoryItem, MessagesSource } from '../../historyManager';
 import { ManagerPart } from '../../managerParts';

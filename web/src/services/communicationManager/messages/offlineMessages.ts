@@ -1,5 +1,5 @@
-import type { DeferredMessage, MessageCounts } from '../../../infrastructure/deferredMessages';
 import { logger } from '../../../infrastructure/logging';
+import type { DeferredMessage, MessageCounts } from '../../../infrastructure/model/deferredMessages';
 import { operation } from '../../../infrastructure/operation';
 import { CQADError } from '../../errorsHandler';
 import { ManagerPart } from '../../managerParts';

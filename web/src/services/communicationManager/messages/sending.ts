@@ -1,9 +1,9 @@
-import type { CConversation } from '../../../infrastructure/conversation';
+import { joinList } from '../../../infrastructure/formats/texts';
 import { freshTime, isGuestId } from '../../../infrastructure/ids';
-import { CIM } from '../../../infrastructure/im';
 import { logger } from '../../../infrastructure/logging';
+import type { CConversation } from '../../../infrastructure/model/conversation';
+import { CIM } from '../../../infrastructure/model/im';
 import { continued, operation } from '../../../infrastructure/operation';
-import { joinList } from '../../../infrastructure/texts';
 import { ManagerPart } from '../../managerParts';
 import type { ParticipantJson } from '../../participantManager';
 import type { PendingRequest } from '../../pendingRequests';

@@ -4,7 +4,7 @@ import { startCalling } from '../../../../../dev/testing/calling';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { pyxCompany } from '../../../../../dev/testing/routing';
 import { startWithSoftphone } from '../../../../../dev/testing/softphone';
-import { text } from '../../../infrastructure/xmlReader';
+import { text } from '../../../infrastructure/formats/xmlReader';
 import type { CCommunicationManager } from '..';
 import { CLocalSIPConversationContext } from '../records';
 import { AUTOMATIC_ANSWER } from './answering';

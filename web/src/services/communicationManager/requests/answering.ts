@@ -8,7 +8,7 @@ import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { awaitSession, isSoftphoneBusy, sessionOf } from '../softphone/sipLink';
-import { needCallRef, unlessDone } from './requests';
+import { needCallRef, unlessDone } from './commonSteps';
 
 /** Under this request id a failure is only logged: nobody has asked. */
 export const AUTOMATIC_ANSWER = 'INTERNAL_REQUEST_AUTOANSWERCALL';

@@ -5,7 +5,7 @@ import { isSameParty } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import type { CallbackWish } from '../events';
-import { needCallRef } from './requests';
+import { needCallRef } from './commonSteps';
 
 const SERVICE = 'ZukCallBackRequest';
 const KINDS: readonly unknown[] = ['ON_FREE_SET', 'ON_NO_ANSWER', 'ON_BUSY'];

@@ -6,7 +6,7 @@ import { softphoneOf } from '../softphone/sessionRecords';
 import { dropSession, softphoneSession } from '../softphone/sipLink';
 import { blockOf } from './blockedDevices';
 import { askCallable } from './callableNumbers';
-import { needCallRef, unlessDone } from './requests';
+import { needCallRef, unlessDone } from './commonSteps';
 
 /** Calls that the user doesn't take where they ring. */
 export class Diverting extends ManagerPart<CCommunicationManager> {

@@ -1,6 +1,6 @@
-import type { CConversation } from '../../../infrastructure/conversation';
-import type { CDocument, UploadOptions, UploadResult } from '../../../infrastructure/documents';
 import { logger } from '../../../infrastructure/logging';
+import type { CConversation } from '../../../infrastructure/model/conversation';
+import type { CDocument, UploadOptions, UploadResult } from '../../../infrastructure/model/documents';
 import { type Failure, guard, operation } from '../../../infrastructure/operation';
 import { runningOperation } from '../../../infrastructure/runningOperations';
 import type { ErrorLabel } from '../../labels';

@@ -1,5 +1,5 @@
-import type { CConversation } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
+import type { CConversation } from '../../../infrastructure/model/conversation';
 import { operation } from '../../../infrastructure/operation';
 import { ManagerPart } from '../../managerParts';
 import type { CallEntry, CParticipant, NumberToCall } from '../../participantManager';
@@ -9,8 +9,8 @@ import { placeOfUser } from '../devices';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { blockOf } from './blockedDevices';
 import { askByRules } from './callableNumbers';
+import { failDialing, tellNoCall, whenKnown } from './commonSteps';
 import { ownParty, partyAt, recipient } from './recipients';
-import { failDialing, tellNoCall, whenKnown } from './requests';
 
 /** Where the session server is to call somebody. */
 interface CalledAt {

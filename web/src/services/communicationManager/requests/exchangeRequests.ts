@@ -1,6 +1,6 @@
 import { operationsOf } from '../../../infrastructure/operation';
 import type { CCommunicationManager } from '..';
-import { needCallRef } from './requests';
+import { needCallRef } from './commonSteps';
 
 type Name = `${'start' | 'stop' | 'pause' | 'resume'}Record` | 'overflowToVoiceMail' | 'terminateCall';
 

@@ -9,7 +9,7 @@ import { hasService } from '../legs';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { softphoneSession } from '../softphone/sipLink';
 import { blockOf } from './blockedDevices';
-import { unlessDone } from './requests';
+import { unlessDone } from './commonSteps';
 
 /** A communication, named by the server's id or, where it has none, by the softphone's. */
 interface Named {

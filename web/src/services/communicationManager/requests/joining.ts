@@ -1,4 +1,4 @@
-import type { CConversation } from '../../../infrastructure/conversation';
+import type { CConversation } from '../../../infrastructure/model/conversation';
 import { type Failure, guard, operation } from '../../../infrastructure/operation';
 import { CCOMMONError } from '../../errorsHandler';
 import { ManagerPart } from '../../managerParts';
@@ -12,9 +12,9 @@ import { softphoneOf } from '../softphone/sessionRecords';
 import { hasSession } from '../softphone/sipLink';
 import { type Join, NO_JOIN, type PendingJoin } from '../state';
 import { blockOf } from './blockedDevices';
+import { failDialing } from './commonSteps';
 import { showDocuments } from './documents';
 import { ownParty, recipient } from './recipients';
-import { failDialing } from './requests';
 import { type ConferencePlace, endVideoDevice, placeFor, stopSoftphone } from './videoDevice';
 
 /** Milliseconds for the softphone to register on the device that shows the conference. */

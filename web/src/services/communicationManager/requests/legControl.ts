@@ -1,5 +1,5 @@
-import type { CCallLeg } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
+import type { CCallLeg } from '../../../infrastructure/model/conversation';
 import { continued, operation } from '../../../infrastructure/operation';
 import type { TelephonicCall } from '../../../infrastructure/records/telephonicState';
 import { ManagerPart } from '../../managerParts';

@@ -1,4 +1,4 @@
-import type { CCall, CCallLeg } from '../../../infrastructure/conversation';
+import type { CCall, CCallLeg } from '../../../infrastructure/model/conversation';
 import { continued } from '../../../infrastructure/operation';
 import { type Failed, type Finished, isCutShort, type ServiceError } from '../../../infrastructure/outcome';
 import { isSameParty } from '../../identity';

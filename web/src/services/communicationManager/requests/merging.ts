@@ -3,7 +3,7 @@ import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { audioLegs } from '../legs';
 import { freeSession, sessionOf, unlink } from '../softphone/sipLink';
-import { unlessDone } from './requests';
+import { unlessDone } from './commonSteps';
 import { type CallPair, callRefsOf, refuseConference } from './transferring';
 
 /** Milliseconds until each look at what the exchange has made of the two calls. */

@@ -4,7 +4,7 @@ import type { CCommunicationManager } from '..';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { expectCallBack, expectNoCallBack } from './automaticAnswer';
 import { blockOf } from './blockedDevices';
-import { failDialing } from './requests';
+import { failDialing } from './commonSteps';
 
 /** A call that rings for somebody else. */
 interface PickedUp {

@@ -1,15 +1,15 @@
-import type { CConversation } from '../../../infrastructure/conversation';
 import { logger } from '../../../infrastructure/logging';
+import type { CConversation } from '../../../infrastructure/model/conversation';
 import { type Failure, operation } from '../../../infrastructure/operation';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { chosenDevice } from '../devices';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { blockOf } from './blockedDevices';
+import { failDialing, refuseDialing, tellNoCall } from './commonSteps';
 import { placeByServer } from './placingByServer';
 import { type Callee, findCallee, type RemoteParty } from './placingParties';
 import { ownParty, partyAt, recipient } from './recipients';
-import { failDialing, refuseDialing, tellNoCall } from './requests';
 
 type MediaType = 'mt_audio' | 'mt_video';
 

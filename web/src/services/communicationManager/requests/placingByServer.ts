@@ -5,9 +5,9 @@ import type { CCommunicationManager } from '..';
 import { isNamedByReference } from '../devices';
 import { isDialledAs } from '../legs';
 import { expectCallBack, expectNoCallBack } from './automaticAnswer';
+import { failDialing, tellNoCall } from './commonSteps';
 import type { PlacedCall } from './placing';
 import { partyAt, recipient } from './recipients';
-import { failDialing, tellNoCall } from './requests';
 
 /* Calls that the exchange places from another device of the user's, and parties that it brings into a running call. */
 

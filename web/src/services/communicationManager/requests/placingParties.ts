@@ -1,8 +1,8 @@
-import { fill } from '../../../infrastructure/fill';
+import { fill } from '../../../infrastructure/model/fill';
 import type { ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
 import { askCallable, cleanSpeedDial } from './callableNumbers';
-import { failDialing, whenKnown } from './requests';
+import { failDialing, whenKnown } from './commonSteps';
 
 /* From the party that the host names to the number that is dialled. */
 

@@ -1,4 +1,4 @@
-import type { Recipient } from '../../../infrastructure/conversation';
+import type { Recipient } from '../../../infrastructure/model/conversation';
 import type { CCommunicationManager } from '..';
 import type { CalledParty } from '../audio/audioMachine';
 

@@ -6,8 +6,8 @@ import { bringIn } from '../messages/sending';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { hasSession, softphoneSession } from '../softphone/sipLink';
 import { askCallable, cleanSpeedDial } from './callableNumbers';
+import { failDialing, unlessDone } from './commonSteps';
 import type { RemoteParty } from './placingParties';
-import { failDialing, unlessDone } from './requests';
 
 /** The call in which the user speaks, and the one that he has put aside. */
 export interface CallPair {

@@ -1,9 +1,9 @@
-import { codeOf, LegCode } from '../../../infrastructure/conversation';
 import { present } from '../../../infrastructure/data';
 import { logger } from '../../../infrastructure/logging';
+import { codeOf, LegCode } from '../../../infrastructure/model/conversation';
 import type { ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
-import { acceptCallBack } from '../audio/callBack';
+import { acceptCallBack } from '../audio/serverCallsUser';
 import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';
 import { serverlessRights } from './serverlessCalls';

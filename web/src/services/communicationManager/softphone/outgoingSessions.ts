@@ -2,7 +2,7 @@ import type { CCommunicationManager } from '..';
 import type { AudioState } from '../audio/audioMachine';
 import type { CallState } from '../events';
 import type { CLocalSIPConversationContext } from '../records';
-import { endReplaced } from './endedSessions';
+import { endReplaced } from './heldAndEndedSessions';
 import {
   findCall,
   hasVideo,

@@ -1,6 +1,6 @@
-import type { CCall } from '../../../infrastructure/conversation';
 import { freshTime, VIRTUAL_SIP_SESSION } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
+import type { CCall } from '../../../infrastructure/model/conversation';
 import { operation } from '../../../infrastructure/operation';
 import type { SipInfos } from '../../localSipManager';
 import { ManagerPart } from '../../managerParts';

@@ -5,7 +5,7 @@ import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { sessionConnected } from './connectedSessions';
 import { serviceFailed } from './dialingFailures';
-import { sessionEnded, sessionHeld } from './endedSessions';
+import { sessionEnded, sessionHeld } from './heldAndEndedSessions';
 import { sessionRings } from './incomingSessions';
 import { sessionDials, sessionReplaced, sessionRingsThere } from './outgoingSessions';
 import type { SessionEvent } from './sessionRecords';

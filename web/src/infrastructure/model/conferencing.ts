@@ -1,0 +1,66 @@
+import type { XmlDocument } from '../../platform';
+import { find, textOf } from '../formats/xmlReader';
+import { guard } from '../operation';
+import type { CommandArguments, CQORServer } from '../server';
+
+/** A failure that the conferencing interface reports. One of several conferences comes as one for each. */
+export interface ConferencingError {
+  readonly code?: number;
+  readonly text?: string;
+  readonly data?: string;
+  /** The conference that it is about. */
+  readonly vanity?: string;
+}
+
+/** What became of a conferencing request. Errors may come beside data. */
+export type ConferencingAnswer<T> =
+  | { readonly outcome: 'unanswered' }
+  | { readonly outcome: 'failed'; readonly errors: readonly ConferencingError[]; readonly data: T | undefined }
+  /** `isWhole` is false where a page or half an answer has come in its place. */
+  | { readonly outcome: 'empty'; readonly isWhole: boolean }
+  | { readonly outcome: 'data'; readonly data: T };
+
+/**
+ * Sends a request to the conferencing interface. `read` finds the answer's data in its document; nothing, an empty list and
+ * what can't be read count as no data. `take` always runs, framed by its owner like any answer (`continued`).
+ */
+export function askConferencing<T>(
+  server: CQORServer,
+  action: string,
+  parameters: CommandArguments,
+  read: (document: XmlDocument) => T | undefined,
+  take: (answer: ConferencingAnswer<T>) => void,
+): void {
+  const readData = guard(server, action, read);
+  const onAnswer = (document: XmlDocument | undefined) => {
+    if (!document) {
+      take({ outcome: 'unanswered' });
+      return;
+    }
+    const found = readData(document);
+    const data = Array.isArray(found) && !found.length ? undefined : found;
+    const errors = errorMessages(document).flatMap(({ vanities, ...error }) =>
+      vanities.length ? vanities.map((vanity) => ({ ...error, vanity })) : [error],
+    );
+    if (errors.length) take({ outcome: 'failed', errors, data });
+    else if (data !== undefined) take({ outcome: 'data', data });
+    else take({ outcome: 'empty', isWhole: document.documentElement.localName === 'ulvar_bix' });
+  };
+  server.sendBIX(undefined, onAnswer, action, parameters);
+}
+
+/** The messages of an answer that report a failure, each with all the conferences that it is about. */
+export function errorMessages(document: XmlDocument | undefined) {
+  return find('message', document)
+    .filter((message) => message.getAttribute('type') === 'error')
+    .map((message) => {
+      const text = textOf(find('text', message)[0]);
+      const data = textOf(find('data', message)[0]);
+      return {
+        code: Number.parseInt(message.getAttribute('code') ?? '', 10),
+        ...(text && { text }),
+        ...(data && { data }),
+        vanities: find('vanity', message).map(textOf),
+      };
+    });
+}

@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Session, startSession, wait } from '../../../../../dev/testing/session';
+import { CCall } from '../conversation';
+import { CIM, CIMSession, type IMSurroundings } from '.';
+
+let session: Session['session'];
+let conversation: IMSurroundings;
+let ims: CIMSession;
+let heard: unknown[][];
+
+beforeEach(async () => {
+  const { server, ...rest } = await startSession();
+  session = rest.session;
+  server.logIn();
+  wait(1);
+  server.settings.username = 'al@uc';
+  conversation = {
+    call: new CCall('c1', server),
+    pendingIMMembers: { 4: { userid: 'bo@uc' }, 7: { userid: 'cy@uc' } },
+  };
+  ims = new CIMSession('c1', server, conversation);
+  heard = [];
+  ims.subscribe(undefined, 'onIM', (im) => heard.push([im.from, im.message]));
+  ims.subscribe(undefined, 'onUserTyping', (...args) => heard.push(args));
+  ims.subscribe(undefined, 'onError', (...args) => heard.push(args));
+  session.commands.length = 0;
+});
+afterEach(() => vi.useRealTimers());
+
+const write = (message: string, to = '') => Object.assign(new CIM(), { message, to });
+const receive = (from: string, message: string, to = 'al@uc') => {
+  session.push('AddIM', 'c1', '', from, 'Name', to, message, false, 7, 'text/html');
+  wait(0.1);
+};
+
+test('a message goes to those whom it names, or to those whom none has reached yet', () => {
+  session.answer('send_im', ({ fields }, reply) => reply.send(fields['recips'] === 'dee@uc' ? 500 : 200));
+  const im = Object.assign(write('Hi'), { privileges: 'leader;participant' });
+  ims.send(im);
+  ims.join();
+  ims.exit_im();
+  ims.setIsTyping(true);
+  ims.send(Object.assign(im, { to: 'dee@uc', deferred: true }));
+  wait(1);
+  expect(ims.IMs).toEqual([im]);
+  expect(im).toMatchObject({ from: 'al@uc', out: true, time: expect.any(Date) });
+  expect(heard).toEqual([
+    ['al@uc', 'Hi'],
+    ['al@uc', 'Hi'],
+    ['im_action_failed', { callid: 'c1' }],
+  ]);
+  const sent = session.commands.slice(0, 5).map(({ fields: { display: _display, ...fields } }) => fields);
+  const common = { action: 'send_im', callid: 'c1', message: 'Hi', content_type: 'text/plain', private: 'false' };
+  expect(sent).toEqual([
+    { ...common, recips: 'bo@uc;cy@uc', deferred: '0', privs: 'leader;participant' },
+    { action: 'display', callid: 'c1' },
+    { action: 'exit_im', callid: 'c1' },
+    { action: 'is_typing', callid: 'c1', typing: '1' },
+    { ...common, recips: 'dee@uc', deferred: '1', privs: 'leader;participant' },
+  ]);
+  expect(session.commands[1]?.fields['display']).toBe('im_win');
+});
+
+test('what others write and that they type is heard, but no echo of an own message', () => {
+  receive('bo@uc', 'One');
+  session.push('IMIsTyping', 'c1', 'bo', 1, 'bo@uc');
+  session.push('IMIsTyping', 'c2', 'bo', 1, 'bo@uc');
+  wait(0.1);
+  ims.send(write('Two', 'bo@uc'));
+  receive('bo@uc', 'Three');
+  receive('al@uc', 'Two', 'bo@uc;al@uc');
+  receive('al@uc', 'Two', 'bo@uc');
+  wait(2);
+  receive('al@uc', 'Two', 'cy@uc');
+  const typing = ['bo', '1', 'bo@uc'];
+  const own = ['al@uc', 'Two'];
+  expect(heard).toEqual([['bo@uc', 'One'], typing, own, ['bo@uc', 'Three'], own, own]);
+  expect(ims.IMs[0]).toMatchObject({ id: '7', fromAlias: 'Name', contentType: 'text/html', source: 'qad', out: false });
+});
+
+test('on a slow network the echo of an own message comes late', () => {
+  session.answer('send_im', (_command, reply) => void setTimeout(() => reply.send(200), 5000));
+  ims.send(write('One', 'bo@uc'));
+  wait(4);
+  receive('al@uc', 'One', 'bo@uc;al@uc');
+  wait(2);
+  receive('al@uc', 'One', 'bo@uc;al@uc');
+  expect(heard).toEqual([['al@uc', 'One']]);
+  // He writes the same on another device.
+  wait(2);
+  receive('al@uc', 'One', 'bo@uc;al@uc');
+  expect(heard).toHaveLength(2);
+});
+
+test('the owner who has left hears nothing until he wants to be back', () => {
+  const update = (...pairs: string[]) => {
+    session.push('UpdateCall', 'c1', 'owner=al@uc');
+    session.push('UpdateCallLeg', 'c1', 'p1', 'l1', 'audio', 'userid=al@uc', ...pairs);
+    session.push('UpdateCallEnd', 'c1');
+  };
+  update('statustype=answered');
+  receive('bo@uc', 'One');
+  update('statustype=dropped');
+  receive('bo@uc', 'Two');
+  conversation.ownerWantsToBeBackWithIMMedia = true;
+  receive('bo@uc', 'Three');
+  receive('bo@uc', 'Four');
+  expect(heard).toEqual([
+    ['bo@uc', 'One'],
+    ['bo@uc', 'Three'],
+  ]);
+});
+
+test('messages are merged in front of the others, or behind them', () => {
+  const [a, b, c] = [write('a'), write('b'), write('c')];
+  ims.merge([b]);
+  ims.merge([c]);
+  ims.merge([a], true);
+  expect(ims.IMs).toEqual([a, b, c]);
+});

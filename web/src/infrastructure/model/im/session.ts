@@ -1,0 +1,132 @@
+import { type KeyedRecord, present } from '../../data';
+import { CEventDispatcher, event } from '../../events';
+import { joinList, splitList } from '../../formats/texts';
+import { logger } from '../../logging';
+import { type CommandArguments, type CQORServer, hear, type Value } from '../../server';
+import type { CCall } from '../conversation';
+import type { ErrorParams } from '../serverErrors';
+import { CIM } from './message';
+
+const EVENTS = {
+  /** Sent or received. */
+  onIM: event<[im: CIM]>(),
+  /** "1" while somebody types. */
+  onUserTyping: event<[from: string, typing: string | boolean, userid: string | undefined]>(),
+  onError: event<[id: Value, params: ErrorParams]>(),
+};
+
+/** What the messages need of their conversation. */
+export interface IMSurroundings {
+  readonly call: CCall;
+  /** The members whom no message reaches until one is sent to them by name. */
+  readonly pendingIMMembers: KeyedRecord<{ readonly userid?: string }>;
+  ownerWantsToBeBackWithIMMedia?: boolean;
+}
+
+/** Milliseconds within which the server tells the user what it has taken from him. */
+const ECHO = 2000;
+
+/** The instant messages of a conversation. */
+export class CIMSession extends CEventDispatcher<typeof EVENTS> {
+  /** In the order in which they arrived or were sent. */
+  readonly IMs: CIM[] = [];
+  readonly #callid: string;
+  readonly #server: CQORServer;
+  readonly #conversation: IMSurroundings;
+  /** When the server has answered to a sent message. Until then it may be long on its way. */
+  readonly #answers = new WeakMap<CIM, number>();
+
+  constructor(callid: string, server: CQORServer, conversation: IMSurroundings) {
+    super(EVENTS);
+    this.#callid = callid;
+    this.#server = server;
+    this.#conversation = conversation;
+    hear(
+      this,
+      server,
+      {
+        AddIM: (_callid, _subject, from, fromAlias, to, message, _isLeader, id, contentType) => {
+          const told = present({ id, from, fromAlias, to, message, contentType: contentType || undefined });
+          this.#receive(Object.assign(new CIM(), told, { source: 'qad', time: new Date() }));
+        },
+        IMIsTyping: (_callid, from, typing, userid) => this.dispatch('onUserTyping', [from, typing, userid]),
+      },
+      { about: callid },
+    );
+  }
+
+  get logCategory(): string {
+    return logger.Category.im;
+  }
+
+  /** Without recipients it goes to the members whom no message reaches yet. A record that is sent again is listed once. */
+  send(im: CIM): true {
+    const pending = Object.values(this.#conversation.pendingIMMembers).map(({ userid }) => userid);
+    const fields = {
+      callid: this.#callid,
+      message: im.message,
+      recips: joinList(im.to ? splitList(im.to) : pending),
+      content_type: im.contentType,
+      deferred: im.deferred ? 1 : 0,
+      private: String(im.isPrivate),
+      ...(im.privileges && { privs: im.privileges }),
+    };
+    this.#answers.set(im, Number.POSITIVE_INFINITY);
+    const onAnswer = (_text: string, success: boolean) => {
+      this.#answers.set(im, Date.now());
+      if (!success) this.dispatch('onError', ['im_action_failed', { callid: this.#callid }]);
+    };
+    this.#server.send(undefined, onAnswer, 'send_im', fields);
+    im.time = new Date();
+    im.from = this.#server.settings.username ?? '';
+    im.out = true;
+    if (!this.IMs.includes(im)) this.IMs.push(im);
+    this.dispatch('onIM', [im]);
+    return true;
+  }
+
+  /** Adds messages behind the others, or before them. */
+  merge(ims: readonly CIM[], start = false): void {
+    this.IMs.splice(start ? 0 : this.IMs.length, 0, ...ims);
+  }
+
+  /** Brings the user into the messages of the conversation. */
+  join(): void {
+    this.#command('display', { display: 'im_win' });
+  }
+
+  exit_im(): void {
+    this.#command('exit_im');
+  }
+
+  setIsTyping(typing: boolean): void {
+    this.#command('is_typing', { typing: typing ? 1 : 0 });
+  }
+
+  #receive(im: CIM): void {
+    if (this.#conversation.call.hasOwnerLeft() && !this.#conversation.ownerWantsToBeBackWithIMMedia) {
+      this.#log('ignore this event as LocalUser (which is owner of the conv) is no more into the conversation !');
+    } else if (this.#isEcho(im)) this.#log('ignore the echo of a message that the user has sent');
+    else {
+      this.IMs.push(im);
+      this.#conversation.ownerWantsToBeBackWithIMMedia = false;
+      this.dispatch('onIM', [im]);
+    }
+  }
+
+  /** Whether the server only repeats what the user has just sent. It spells the recipients otherwise. */
+  #isEcho({ from, to, message }: CIM): boolean {
+    const { settings } = this.#server;
+    if (!settings.isOwnUser(from)) return false;
+    const isOriginal = (im: CIM) => im.message === message && im.to !== to && settings.isOwnUser(im.from);
+    return this.IMs.some((im) => Date.now() - (this.#answers.get(im) ?? Number(im.time)) < ECHO && isOriginal(im));
+  }
+
+  #command(action: string, fields?: CommandArguments): void {
+    this.#server.send(undefined, undefined, action, { callid: this.#callid, ...fields });
+  }
+
+  #log(text: string): void {
+    logger.info(this.logCategory, `CIMSession::(subscribe AddIM): ${text}`);
+  }
+}

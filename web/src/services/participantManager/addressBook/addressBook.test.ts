@@ -1,0 +1,198 @@
+import { expect, test } from 'vitest';
+import type { PhoneContact } from '../../../../../dev/addressBook';
+import { logIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { RecordingHost } from '../../../../../dev/testing/platform';
+import type { ParticipantInfo } from '../participant';
+
+const [HOME, MOBILE] = ['00049899009', '000491709009'];
+const TEN_MINUTES = 600;
+
+const contact = (rawId: string, givenName: string, numbers: Record<string, string>, email = ''): PhoneContact => ({
+  rawId,
+  name: { givenName },
+  phoneNumbers: Object.entries(numbers).map(([type, value]) => ({ type, value })),
+  emails: email ? [{ type: 'work', value: email }] : [],
+});
+const zoe = contact('1', 'Zoe', { home: '+49 89 9009', mobile: '+49 170 9009' });
+
+interface Told {
+  participant?: ParticipantInfo;
+}
+
+/** Signs a user in whose phone has these contacts. */
+async function startWith(...contacts: PhoneContact[]) {
+  const { host, root, events, company } = await startSignedIn('participantManager');
+  await seconds(1);
+  host.contacts = contacts;
+  const people = root.participantManager;
+  events();
+  const told = (event: RegExp) =>
+    events().flatMap(([name, data]) => {
+      const { participant } = data as Told;
+      return participant && event.test(name) ? participant : [];
+    });
+  return {
+    contacts,
+    host,
+    root,
+    people,
+    company,
+    /** Looks for a party, and gives him as he is known in the end. */
+    async meet(text: string) {
+      people.party(text);
+      await seconds(1);
+      return people.serializeParticipant(people.party(text), true);
+    },
+    /** What the phone has looked for. */
+    searches: () =>
+      host.calls
+        .splice(0)
+        .flatMap(({ action, args }) => (action === 'searchByUserid' ? Object.values(args[0] as object) : [])),
+    /** The names in the host's news of people. */
+    names: () => told(/_participant(Add|Update)/).map(({ firstName }) => firstName),
+    keysChanged: () => told(/KeysChanged/),
+  };
+}
+
+test('whoever calls from outside has the name that the phone knows, and his other numbers lead to him', async () => {
+  const { contacts, people, meet, searches, names } = await startWith(zoe);
+  searches();
+  expect(await meet(HOME)).toMatchObject({
+    firstName: 'Zoe',
+    phoneNumberList: [{ number: '+49899009', type: 'home', main: true }],
+    mobileNumberList: [{ number: '+49 170 9009', type: 'business' }],
+  });
+  const party = people.party(HOME);
+  expect(people.party(MOBILE)).toBe(party);
+  expect([searches(), names().at(-1)]).toEqual([[HOME], 'Zoe']);
+  // The phone is asked again after ten minutes, and the host hears of what is new.
+  contacts[0] = contact('1', 'Zoë', { home: HOME });
+  for (const wait of [TEN_MINUTES - 3, 4, 1]) {
+    await seconds(wait);
+    people.serializeParticipant(party);
+    await seconds(0.1);
+  }
+  expect([searches(), names()]).toEqual([[HOME], ['Zoë']]);
+  expect(people.additionalNumbers).toEqual({});
+  // The phone says nothing of contacts that it doesn't find.
+  contacts.length = 0;
+  await seconds(TEN_MINUTES);
+  people.serializeParticipant(party);
+  await seconds(1);
+  expect([people.serializeParticipant(party, true)?.firstName, searches()]).toEqual(['Zoë', [HOME, HOME, HOME]]);
+});
+
+test('a short number finds whoever has just that number, and two colleagues may share a contact', async () => {
+  const desk = contact('1', 'Desk', { work: '50 01', home: '5002' });
+  const { meet, searches } = await startWith(desk, contact('2', 'Ann', { mobile: '+49 170 5001' }));
+  searches();
+  const shown = async (text: string) => (await meet(text))?.phoneNumberList;
+  expect(await shown('5001')).toEqual([
+    { number: '5001', type: 'business', main: true },
+    { number: '5002', type: 'home' },
+  ]);
+  expect(await shown('5002')).toMatchObject([{ number: '5002', type: 'home', main: true }, { number: '50 01' }]);
+  expect([await shown('5001'), searches()]).toMatchObject([
+    [{ number: '5001' }, {}],
+    ['5001', '5002'],
+  ]);
+});
+
+test('whoever is known by two numbers is one party: the favourite, or the one known first', async () => {
+  const { people, meet, keysChanged } = await startWith(zoe);
+  await meet(HOME);
+  const party = people.party(HOME);
+  // He has called before the phone has told of his numbers.
+  delete people.additionalNumbers[MOBILE];
+  await meet(MOBILE);
+  expect(people.party(MOBILE)).toBe(party);
+  expect(people.participantsInfoByPhoneNumber[MOBILE]).toBeUndefined();
+  expect(keysChanged()).toMatchObject([{ phoneNumber: HOME, oldPhoneNumber: MOBILE, oldUserid: MOBILE }]);
+  const { buddies } = people.library;
+  buddies.addUsers([{ userid: MOBILE, alias: 'Z', type: 'phone' }]);
+  await seconds(TEN_MINUTES + 1);
+  Object.assign(buddies.getUser(MOBILE) ?? {}, { canonicalNumber: '+491709009' });
+  people.serializeParticipant(people.getFavourite(MOBILE) ?? undefined);
+  await seconds(1);
+  for (const number of [HOME, MOBILE])
+    expect(people.party(number)).toMatchObject({ type: 'SPEED_DIAL', userid: MOBILE });
+  expect(keysChanged()).toEqual([]);
+});
+
+test('a colleague who calls from another number of his contact is one person', async () => {
+  const { people, meet } = await startWith(contact('1', 'Bo', { work: '5001', mobile: MOBILE }));
+  await meet('5001');
+  // He has called before the phone has told of his numbers.
+  delete people.additionalNumbers[MOBILE];
+  await meet(MOBILE);
+  expect(people.party(MOBILE)).toMatchObject({ type: 'USER', phoneNumber: '5001' });
+});
+
+test('after a sign-in the known are looked up one after the other, and a caller before them', async () => {
+  const { host, root, people, meet, searches, names } = await startWith();
+  const numbers = ['0891', '0892', '0893'];
+  for (const number of numbers) await meet(number);
+  root.connectManager.logout();
+  await seconds(TEN_MINUTES);
+  host.contacts = undefined;
+  searches();
+  await logIn(root);
+  // The phone doesn't answer.
+  expect(searches()).toEqual(['0891']);
+  names();
+  host.contacts = [contact('1', 'Ann', { home: '0892' }), contact('2', 'Zoe', { home: '0893' })];
+  people.serializeParticipant(people.party('0893'));
+  await seconds(1);
+  expect([searches(), names()]).toEqual([['0893'], ['Zoe']]);
+  await seconds(10);
+  expect([searches(), names()]).toEqual([['0892'], []]);
+  expect(people.serializeParticipant(people.party('0892'), true)?.firstName).toBe('Ann');
+});
+
+test("the desktop's contacts are looked through by every key, and the host hears what has changed", async () => {
+  const ann = { contactId: '1', firstName: 'Ann', businessPhone: '+4989', personalMobile: '+49 170' };
+  const abe = { contactId: '2', firstName: 'Abe', businessPhone: '+4989' };
+  let contacts: object[] = [];
+  let asked: string[] = [];
+  const search = (field: string) => (value: string) => {
+    asked.push(value);
+    return contacts.filter((entry) => Object.entries(entry).some(([name, own]) => name === field && own === value));
+  };
+  const host = new RecordingHost();
+  host.register('g_outlookContacts', {
+    getByContactId: search('contactId'),
+    getByPhoneNumber: search('businessPhone'),
+    getByEmail: search('mails'),
+  });
+  const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface'] };
+  const { root, events } = await startSignedIn('participantManager', { host, frontEnd });
+  const people = root.participantManager;
+  const details = { phoneNumber: '0089', canonicalNumber: '+4989', companyMobile: '+491', userid: 'a@x', email: 'b@x' };
+  const party = people.newParticipant('0089', details);
+  people.serializeParticipant(party);
+  await seconds(1);
+  const all = ['+4989', '+491', 'a@x', 'b@x'];
+  const names = { isShared: true, sharedNameList: [{ firstName: 'Ann' }, { firstName: 'Abe' }], firstName: '' };
+  // Each number that is found is checked for others who have it.
+  const steps: [contacts: object[], asked: string[], told: object[], aliases: string[]][] = [
+    [[], all, [], []],
+    [[ann, abe], ['+4989', '+4989', '+4989'], [names], []],
+    [[ann, abe], ['+4989', '+4989', '+4989'], [], []],
+    [[ann], ['+4989', '+4989'], [{ firstName: 'Ann' }], ['0004989', '00049170']],
+    [[ann], ['1', '+4989'], [], ['0004989', '00049170']],
+    [[], ['1', ...all], [{ phoneNumber: '0089' }], []],
+    [[], all, [], []],
+  ];
+  for (const [index, [known, ...expected]] of steps.entries()) {
+    await seconds(TEN_MINUTES);
+    contacts = known;
+    asked = [];
+    events();
+    people.serializeParticipant(party);
+    await seconds(1);
+    const told = events().flatMap(([name, data]) =>
+      name.endsWith('participantUpdate') ? (data as Told).participant : [],
+    );
+    expect([asked, told, Object.keys(people.additionalNumbers)], `${index}`).toMatchObject(expected);
+  }
+});

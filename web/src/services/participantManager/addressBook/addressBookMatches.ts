@@ -1,0 +1,221 @@
+import { logger } from '../../../infrastructure/logging';
+import { guard, operation } from '../../../infrastructure/operation';
+import { Backlog } from '../../backlog';
+import { isSameParty, userIdKey } from '../../identity';
+import { ManagerPart } from '../../managerParts';
+import { CNativeUser, type NativeNumber } from '../../nativeUser';
+import { askDialable, isSameNumber } from '../../numbers';
+import type { CParticipantManager } from '..';
+import type { Match, SharedMatch } from '../events';
+import { type CParticipant, haveKeysChanged, type ParticipantInfo } from '../participant';
+import { keyOf } from './addressBook';
+
+/** A number of somebody's contact, beside the one under which he is kept. */
+interface FurtherNumber {
+  readonly contact: CNativeUser;
+  readonly entry: NativeNumber;
+  readonly phoneNumber: string;
+}
+
+/** Taking in what the address book has answered: which contact is whose, and who is found by a contact's other numbers. */
+export class AddressBookMatches extends ManagerPart<CParticipantManager> {
+  /** By the contact's id in the address book, under which keys he has been filed. Others may have taken his place there. */
+  readonly #places = new Map<string, Set<string>>();
+  /** The numbers whose dialled form isn't known yet. */
+  readonly #numbers = new Backlog<FurtherNumber>(this.manager, (number, done) => this.#addAlias(number, done));
+
+  constructor(manager: CParticipantManager) {
+    super(manager);
+    manager.subscribe(manager, 'onParticipantMgr_nativeUserUpdateWithSharedNumber', (match?: SharedMatch) => {
+      this.#takeShared(match, match?.requestId);
+      return true;
+    });
+    manager.subscribe(manager, 'onParticipantMgr_nativeUserUpdate', (match?: Match) => {
+      this.#take(match, match?.requestId);
+      return true;
+    });
+  }
+
+  override forgetUser(): void {
+    this.#places.clear();
+    this.#numbers.clear();
+  }
+
+  /** Whoever else has this very contact. */
+  @operation('participant', 'nativeId')
+  getOtherParticipantIdWithSameNativeId(participant: ParticipantInfo, nativeId = ''): string | undefined {
+    const { id, phoneNumber, userid } = participant;
+    const { nativeUsersByParticipantId: contacts } = this.manager;
+    const places = [...(this.#places.get(nativeId) ?? [])];
+    return places.find((key) => contacts[key]?.nativeId === nativeId && ![id, phoneNumber, userid].includes(key));
+  }
+
+  /** Several contacts have his number: one that stands for them all becomes his. */
+  readonly #takeShared = guard(
+    this,
+    'eventHandler_onNativeUserUpdatedWithSharedNumber',
+    (match: SharedMatch | undefined, _requestId?: string): void => {
+      const { manager } = this;
+      const number = match?.sharedNativeUserList?.[0]?.participantId;
+      if (!match || !number) {
+        const missing = match ? 'sharedNativeUserList' : 'parameter';
+        const event = 'onParticipantMgr_nativeUserUpdateWithSharedNumber';
+        logger.warn(this.logCategory, `Receive event '${event}' without ${missing}`);
+        return;
+      }
+      const { sharedNativeUserList, participant, sendUpdateEvent } = match;
+      const known =
+        manager.getValidOrEmptyNativeUserOfParticipant(participant) ??
+        manager.getValidOrEmptyNativeUserOfParticipant({ phoneNumber: number });
+      const key = known?.participantId ?? number;
+      const contact = new CNativeUser(key);
+      contact.phoneNumberList.push({ type: 'business', number, main: true, isShared: true });
+      contact.initSharedInfo(sharedNativeUserList);
+      if (isConfirmed(known, contact)) return;
+      this.#drop(known, participant);
+      const { canonicalNumber, dialableNumber } = participant;
+      for (const place of [key, canonicalNumber, dialableNumber]) {
+        if (place) manager.nativeUsersByParticipantId[place] = contact;
+      }
+      if (sendUpdateEvent) {
+        manager.sendEventOfUpdatedParticipant(participant, undefined, 'onNativeUserUpdatedWithSharedNumber');
+      }
+    },
+    { names: ['record', 'requestId'], report: 'event' },
+  );
+
+  /** His contact has been found, or has gone. */
+  readonly #take = guard(
+    this,
+    'eventHandler_onNativeUserUpdated',
+    (match: Match | undefined, requestId?: string): void => {
+      if (!match) {
+        logger.warn(this.logCategory, "Receive event 'onParticipantMgr_nativeUserUpdate' without parameter");
+        return;
+      }
+      const { manager } = this;
+      const { nativeUser, participant, sendUpdateEvent } = match;
+      const known = manager.getValidOrEmptyNativeUserOfParticipant(participant);
+      const key = (nativeUser && known?.participantId) ?? keyOf(participant);
+      if (!key) return;
+      const contact = nativeUser ?? new CNativeUser(key, 'EMPTY');
+      if (isConfirmed(known, contact) || (nativeUser && this.#givesWay(participant, nativeUser, requestId))) return;
+      this.#drop(known, participant);
+      contact.setParticipantId(key);
+      manager.nativeUsersByParticipantId[key] = contact;
+      const { nativeId } = contact;
+      if (nativeId) this.#places.set(nativeId, (this.#places.get(nativeId) ?? new Set()).add(key));
+      contact.setIMAddrWithType((address) => manager.root.systemManager.isThisUrlInFedaratedDomains(address));
+      this.#addAliases(contact, participant);
+      if (!sendUpdateEvent) return;
+      const { userid, phoneNumber } = participant;
+      const kept = manager.getInfoParticipant(userid || phoneNumber) ?? participant;
+      manager.sendEventOfUpdatedParticipant(kept, undefined, 'onNativeUserUpdated');
+    },
+    { names: ['record', 'requestId'], report: 'event' },
+  );
+
+  /**
+   * Two parties with the same contact are one person: the favourite stays, else whoever had the contact first. Two
+   * colleagues are two people all the same.
+   */
+  #givesWay(participant: CParticipant, contact: CNativeUser, requestId?: string): boolean {
+    const { manager } = this;
+    const key = manager.getOtherParticipantIdWithSameNativeId(participant, contact.nativeId);
+    const other = key && manager.getInfoParticipant(key);
+    if (!other || isSameParty(other, participant)) return false;
+    if (other.type === 'USER' && participant.type === 'USER') return false;
+    if (participant.isFavourite && !other.isFavourite) {
+      this.#removeAliases(manager.nativeUsersByParticipantId[key], other);
+      return false;
+    }
+    this.#replace(participant, other, requestId);
+    return true;
+  }
+
+  /** From now on the party's number leads to the other one, and whoever has the party's keys hears of it. */
+  #replace(participant: CParticipant, other: CParticipant, requestId?: string): void {
+    const { manager } = this;
+    const { phoneNumber, dialableNumber, userid } = participant;
+    manager.removeLocalInformation(participant);
+    // How his number is dialled may still be asked.
+    const number = dialableNumber || phoneNumber;
+    if (number && number !== other.phoneNumber) {
+      other.oldPhoneNumber = number;
+      if (other.phoneNumber) manager.additionalNumbers[number] = other.phoneNumber;
+    }
+    if (userid && userid !== other.userid) other.oldUserid = userid;
+    // The number that has just been forgotten may be his, too.
+    manager.storeLocalInformation(other);
+    if (haveKeysChanged(other)) {
+      manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: other, requestId }]);
+    }
+  }
+
+  /** Takes a contact back, from every place that he has. */
+  #drop(contact: CNativeUser | undefined, participant: CParticipant): void {
+    if (!contact) return;
+    this.#removeAliases(contact, participant);
+    const { nativeUsersByParticipantId: contacts } = this.manager;
+    for (const key of [contact.participantId, participant.canonicalNumber, participant.dialableNumber]) {
+      if (key && contacts[key] === contact) delete contacts[key];
+    }
+  }
+
+  /** Lets the participant be found by what else the contact has, unless others have it, too. */
+  #addAliases(contact: CNativeUser, { phoneNumber, userid }: CParticipant): void {
+    const { manager } = this;
+    for (const entry of numbersOf(contact)) {
+      const { number, isShared } = entry;
+      if (!phoneNumber || isShared || isSameNumber(number, phoneNumber)) continue;
+      if (manager.isKVPhoneNumber(number)) {
+        const text = `Don't add native short phoneNumber ${number} in the additionalNumbers map`;
+        logger.debug(this.logCategory, `addNativePhoneNumberInAdditionalNumbers: ${text}`);
+        continue;
+      }
+      this.#numbers.add({ contact, entry, phoneNumber });
+    }
+    if (userid) for (const address of addressesOf(contact)) manager.additionalFederatedIM[address] = userid;
+  }
+
+  #addAlias({ contact, entry, phoneNumber }: FurtherNumber, done: () => void): void {
+    const { manager } = this;
+    askDialable(manager, entry.number, (dialableNumber) => {
+      done();
+      const isStillHis = manager.nativeUsersByParticipantId[contact.participantId ?? ''] === contact;
+      if (!dialableNumber || !isStillHis) return;
+      if (dialableNumber === phoneNumber || manager.additionalNumbers[dialableNumber]) return;
+      manager.additionalNumbers[dialableNumber] = phoneNumber;
+      entry.dialableNumber = dialableNumber;
+    });
+  }
+
+  /** What leads to somebody else by now stays. */
+  #removeAliases(contact: CNativeUser | undefined, { phoneNumber, userid }: CParticipant): void {
+    if (!contact) return;
+    const { additionalNumbers, additionalFederatedIM } = this.manager;
+    for (const { dialableNumber } of numbersOf(contact)) {
+      if (dialableNumber && additionalNumbers[dialableNumber] === phoneNumber) delete additionalNumbers[dialableNumber];
+    }
+    for (const address of addressesOf(contact)) {
+      if (additionalFederatedIM[address] === userid) delete additionalFederatedIM[address];
+    }
+  }
+}
+
+/** Whether the address book has told what is known already. The known contact holds for some time then. */
+function isConfirmed(known: CNativeUser | undefined, found: CNativeUser): boolean {
+  known?.setUpdateTime();
+  return found.isEqual(known);
+}
+
+function numbersOf({ phoneNumberList, mobileNumberList }: CNativeUser): NativeNumber[] {
+  return [...phoneNumberList, ...mobileNumberList];
+}
+
+/** Those that messages reach. */
+function addressesOf({ imAddrListWithType }: CNativeUser): string[] {
+  return Object.keys(imAddrListWithType)
+    .filter((address) => imAddrListWithType[address] !== 'NOT_USEABLE_IN_KV')
+    .map(userIdKey);
+}

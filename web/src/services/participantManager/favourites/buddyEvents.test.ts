@@ -1,0 +1,222 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import type { CUser } from '../../../infrastructure/model/contacts';
+import type { ParticipantInfo } from '../participant';
+
+let al: SignedIn;
+let people: SignedIn['root']['participantManager'];
+
+async function start(options: StartOptions = {}): Promise<void> {
+  al = await startSignedIn('participantManager', options);
+  people = al.root.participantManager;
+  al.company.session.pushTo('al', 'SetFederatedServer', 'server_name=s', 'domain_name=x.org');
+  await seconds(1);
+  al.events();
+}
+beforeEach(() => start());
+
+interface Told extends Record<string, unknown> {
+  participant?: ParticipantInfo;
+}
+
+/** What the host hears of favourites: the occurrence, why, and for which request, with who it is about. */
+const heard = () =>
+  al.events().map(([name, data]) => {
+    const { participant, from, requestId, labelKey } = data as Told;
+    const { userid, phoneNumber, type, isFavourite } = participant ?? {};
+    const about = [name.replace('onParticipantMgr_', ''), from, requestId, labelKey].filter(Boolean).join(' ');
+    return [about, userid, phoneNumber, type, isFavourite].filter((text) => text !== undefined);
+  });
+
+const BO = 'bo@example.com';
+
+test('a favourite is found by what the host knows, changes, goes, and comes back after a restart', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  await start({ folder });
+  const { company } = al;
+  people.createFavourite({ login: 'x', phoneNumber: '5001', jobTitle: 'Clerk' }, 'r');
+  await seconds(1);
+  expect(heard().slice(0, 2)).toEqual([
+    ['participantAdd addedFavourite r', BO, 'USER', true],
+    ['participantUpdate updatedFavourite', BO, '5001', 'USER', true],
+  ]);
+  expect(people.party('000491701')).toMatchObject({ userid: BO, isFavourite: true });
+  const bo = people.library.buddies.getUser(BO) as CUser;
+  bo.alias = 'Bobby';
+  people.library.buddies.modifyUser(bo);
+  bo.alias = '';
+  await seconds(1);
+  expect(people.getFavourite(BO)).toMatchObject({ nickname: 'Bobby', jobTitle: 'Clerk' });
+
+  await start({ folder, company });
+  expect(people.getFavourite(BO)).toMatchObject({ nickname: 'Bobby', jobTitle: 'Clerk', phoneNumber: '5001' });
+  people.deleteFavourite({ phoneNumber: '5001' }, 'd');
+  await seconds(30);
+  expect(heard()).toEqual([['participantUpdate deletedFavourite d', BO, '5001', 'USER', false]]);
+  expect(people.party(BO)).toMatchObject({ type: 'USER', isFavourite: false, canonicalNumber: '5001' });
+});
+
+test('a number is kept as a favourite, and becomes somebody met when it goes', async () => {
+  people.party('000491234567');
+  await seconds(1);
+  al.events();
+  people.createFavourite({ phoneNumber: '+491234567', nickname: 'Dentist' }, 'r');
+  await seconds(1);
+  const dentist = ['+491234567', '+491234567', 'SPEED_DIAL', true];
+  expect(heard()).toEqual([
+    ['participantAdd addedFavourite r', ...dentist],
+    ['participantUpdate updatedFavourite', ...dentist],
+    ['participantUpdate updatedFavourite', ...dentist],
+    ['participantUpdate', ...dentist],
+    // Whoever keeps something of the number as it was dialled finds it by the new one.
+    ['participantKeysChanged r', '+491234567'],
+  ]);
+  expect(people.party('000491234567')).toMatchObject({ nickname: 'Dentist', canonicalNumber: '+491234567' });
+  people.deleteFavourite({ phoneNumber: '+491234567' }, 'd');
+  await seconds(1);
+  const [number, gone] = ['000491234567', ['UNKNOWN', false]];
+  expect(heard()).toEqual([
+    ['participantUpdate deletedFavourite d', '+491234567', '+491234567', ...gone],
+    ['participantUpdate deletedFavouriteDialable d', number, number, ...gone],
+    ['participantKeysChanged d', number, number],
+  ]);
+  expect(people.party(number)).toMatchObject({ nickname: 'Dentist', isFavourite: false });
+});
+
+test('what is kept of a dialled number is found by the favourite, also when that number has no canonical form', async () => {
+  const number = '000491234567';
+  people.storeLocalInformation(people.newParticipant(number, { phoneNumber: number }));
+  al.company.web.soap('ZukNumbering', 'makeCanonicalPhoneNumber', { canonicalPhoneNumber: '' });
+  people.createFavourite({ phoneNumber: '+491234567', nickname: 'Dentist' }, 'r');
+  await seconds(1);
+  expect(heard().at(-1)).toEqual(['participantKeysChanged r', '+491234567']);
+});
+
+test('somebody of another company is found by his address, and by his number in any form', async () => {
+  const info = { userid: '0891', nickname: 'Ann', phoneNumber: '+33123456' };
+  people.createFavourite({ ...info, imAddressList: [{ email: 'Ann@x.org', type: 'XMPP' }] }, 'r');
+  await seconds(1);
+  expect(heard().slice(0, 2)).toEqual([
+    ['participantAdd addedFavourite r', 'ann@x.org', '+33123456', 'FEDERATED_USER', true],
+    ['participantKeysChanged r', 'ann@x.org', '+33123456'],
+  ]);
+  const found = ['ANN@x.org', '+33123456', '00033123456'].map((text) => people.party(text)?.nickname);
+  expect(found).toEqual(['Ann', 'Ann', 'Ann']);
+  people.deleteFavourite({ userid: 'ann@x.org' }, 'd');
+  // He is wanted again at once.
+  people.library.buddies.addUsers([{ userid: 'ann@x.org', alias: 'Ann [tel:+33123456]', type: 'external' }]);
+  await seconds(1);
+  expect(heard().map(([about]) => about)).not.toContain('participantAdd deletedFavouriteDialable d');
+  expect(people.party('00033123456')).toMatchObject({ nickname: 'Ann', isFavourite: true });
+});
+
+test('many favourites keep no call waiting after a sign-in', async () => {
+  const { company } = al;
+  const numbers = Array.from({ length: 150 }, (_, index) => String(70_000 + index));
+  for (const number of numbers) company.people.hire(`p${number}`, { companyMobile: `+49${number}` });
+  people.library.buddies.addUsers([
+    ...numbers.map((number) => ({ userid: `p${number}@example.com`, type: 'user' as const })),
+    ...numbers.map((number) => ({ userid: `+33${number}`, type: 'phone' as const })),
+  ]);
+  await seconds(1);
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 100);
+  await start({ company });
+  const dialable = vi.fn();
+  people.library.zukProtocol.makeDialable('+4930', dialable);
+  await seconds(0.2);
+  expect(dialable).toHaveBeenCalledWith('success', '0004930');
+  await seconds(30);
+  const found = ['0004970149', '0003370149'].map((number) => people.party(number)?.type);
+  expect(found).toEqual(['USER', 'SPEED_DIAL']);
+});
+
+test('whoever has come as the network went is found by all his numbers after the break', async () => {
+  const { company } = al;
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 100);
+  people.library.buddies.addUsers([
+    { userid: BO, type: 'user' },
+    { userid: '+4930', alias: 'Dentist', type: 'phone' },
+  ]);
+  await seconds(0.15);
+  people.party('0004940');
+  company.reachable = false;
+  await seconds(20);
+  company.reachable = true;
+  await seconds(60);
+  expect(['000491701', '0004930'].map((number) => people.party(number)?.nickname)).toEqual(['Bo Ek', 'Dentist']);
+  expect(people.party('0004940')?.canonicalNumber).toBe('+4940');
+});
+
+test('the user is no favourite of his own, and a number is no name', async () => {
+  const { session } = al.company;
+  session.pushTo('al', 'AddBuddy', 'al@example.com', '', '~', 'contact');
+  session.pushTo('al', 'AddBuddy', 'robot', 'R2', '~', 'machine');
+  session.pushTo('al', 'AddBuddy', '0891', '+33 4 70', '~', 'speed_dial');
+  await seconds(1);
+  const added = heard().filter(([about]) => about === 'participantAdd addedFavourite');
+  expect(added.map(([, userid, , type]) => [userid, type])).toEqual([
+    ['robot', true],
+    ['0891', 'SPEED_DIAL'],
+  ]);
+  session.pushTo('al', 'UpdateBuddy', '0891', '', '+33 4 71', '');
+  await seconds(1);
+  expect(al.events()).toMatchObject([[expect.anything(), { participant: { userid: '0891', nickname: '' } }]]);
+});
+
+test('colleagues may have the user as a contact, and the host decides on others', async () => {
+  const { session } = al.company;
+  const bo = await startSignedIn({ company: al.company, login: 'bo' });
+  bo.root.participantManager.createFavourite({ type: 'USER', userid: 'al@example.com' });
+  for (const userid of ['Eve@x.org', 'eve@elsewhere.org']) session.pushTo('al', 'NewBuddyRequest', userid, 'external');
+  await seconds(10);
+  expect(heard()).toEqual([
+    ['participantAdd', 'Eve@x.org', 'NOT_PARTICIPANT', false],
+    ['newFavouriteRequest', 'Eve@x.org', 'NOT_PARTICIPANT', false],
+  ]);
+  const answers = session.commands.filter(({ action }) => action === 'accept_buddy');
+  expect(answers).toMatchObject([{ login: 'al', fields: { buddyid: BO, visibility: 'accept', add: 'false' } }]);
+});
+
+test("a colleague's presence reaches everybody who asks for it, and stays only where it is followed", async () => {
+  const answered = vi.fn();
+  people.getCollaborationPresence({ login: 'bo' }, 'p1');
+  people.getCollaborationPresence({ login: 'bo' }, 'p2', answered);
+  await seconds(1);
+  const participant = { userid: BO, type: 'USER' };
+  const told = al.events().filter(([name]) => name === 'onParticipantMgr_collaborationPresence');
+  expect(told).toMatchObject([[expect.anything(), { requestId: 'p1', presence: 'online', participant }]]);
+  const answer = { requestId: 'p2', presence: 'online', qadPresenceSimple: '1|online', participant };
+  expect(answered.mock.calls).toMatchObject([[answer]]);
+
+  const bo = people.party(BO);
+  const { session } = al.company;
+  const change = async (presence: string, nickname: string) => {
+    session.pushTo('al', 'UpdateBuddy', BO, `1|${presence}`, nickname, '');
+    await seconds(1);
+    return [bo?.presence, bo?.nickname, heard().length];
+  };
+  expect(await change('busy', 'Bobby')).toEqual([undefined, 'Bobby', 0]);
+  people._subscribePresence({ userid: BO, managerName: 'me' });
+  await seconds(1);
+  al.events();
+  expect(await change('away', '')).toEqual(['away', 'Bobby', 1]);
+  session.pushTo('al', 'UpdatePresence', BO, '_avatar=<status>/new.png</status>');
+  await seconds(1);
+  expect([bo?.imgSrc, heard().length]).toEqual(['/new.png', 1]);
+});
+
+test('a presence that the server does not know is an error of whoever has asked', async () => {
+  people.party('5001');
+  await seconds(1);
+  al.events();
+  al.company.people.delete('bo');
+  people.getCollaborationPresence({ phoneNumber: '5001' }, 'p');
+  await seconds(30);
+  expect(heard()).toEqual([['ErrorOccurred p GLOBAL_QAD_ERROR']]);
+});

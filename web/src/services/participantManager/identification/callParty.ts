@@ -1,0 +1,158 @@
+import { logger } from '../../../infrastructure/logging';
+import { fill } from '../../../infrastructure/model/fill';
+import { continued, operation } from '../../../infrastructure/operation';
+import {
+  type Identity,
+  type IdentityKind,
+  updatePhoneNumberWithUseridNumberIfNoPhone,
+  userIdKey,
+} from '../../identity';
+import { ManagerPart } from '../../managerParts';
+import type { CParticipantManager } from '..';
+import type { CParticipant } from '../participant';
+import { aliasOwnerOf, pendingParty } from './resolution';
+
+/** Whom the user has picked to call: from a search, from his history, or with a number that he typed. */
+export interface CallEntry {
+  readonly userid?: string;
+  readonly userId?: string;
+  readonly mails?: readonly string[];
+  /** The first one is to be called. */
+  readonly phoneNumbers?: readonly string[];
+  readonly login?: string;
+  readonly firstName?: string;
+  readonly lastName?: string;
+  readonly imgSrc?: string;
+  readonly email?: string;
+}
+
+/** Somebody who is called at another number than his own. */
+export interface NumberToCall {
+  phoneNumber: string;
+  lastName?: string;
+  firstName?: string;
+  imgSrc?: string;
+}
+
+/** Gets nothing when there is no way to call the party. */
+type Answer = (party?: CParticipant) => void;
+
+const CALLED = 'createAudioCall or createVideoCall or addOneAudioParticipantMore or addOneVideoParticipantMore';
+
+/** Choosing the party to call. */
+export class CallParty extends ManagerPart<CParticipantManager> {
+  /**
+   * Gives the party that an entry stands for: nothing when there is no way to call it, and a "PENDING" one while the servers
+   * are asked. The callback then gets the party, or nothing.
+   */
+  @operation({ names: ['jsonParticipantToCall', 'cb'], called: CALLED })
+  getParticipantToPassA_Call(entry: CallEntry, cb?: Answer): CParticipant | NumberToCall | undefined {
+    const favourite = this.#favouriteFor(entry);
+    if (favourite) return favourite;
+    const known = this.#knownFor(entry);
+    if (known) return known.type === 'USER' ? known : this.#completed(known, entry);
+    return this.#aliasFor(entry) ?? this.#lookFor(entry, cb);
+  }
+
+  #favouriteFor({ userid, mails = [], phoneNumbers = [], login }: CallEntry): CParticipant | undefined {
+    const { manager } = this;
+    for (const address of [userid, ...mails]) {
+      const favourite = manager.getFavourite(address, 'userid');
+      if (favourite) return favourite;
+    }
+    // A speed dial's user id is its number.
+    for (const kind of ['phoneNumber', 'userid'] as const) {
+      for (const number of phoneNumbers) {
+        const favourite = manager.getFavourite(number, kind);
+        if (favourite) return favourite;
+      }
+    }
+    return manager.getFavourite(login, 'loginName') ?? undefined;
+  }
+
+  /** Whoever has the first number comes before a record without any, which would take it over from him. */
+  #knownFor({ userId, userid, mails = [], phoneNumbers = [], login }: CallEntry): CParticipant | undefined {
+    const keys: [IdentityKind, string | undefined][] = [
+      ...[userId, userid, ...mails].map((text): [IdentityKind, string | undefined] => ['userid', text]),
+      ...phoneNumbers.map((text): [IdentityKind, string] => ['phoneNumber', text]),
+      ['loginName', login],
+    ];
+    const { manager } = this;
+    const [known] = keys.flatMap(([kind, text]) => (text && manager.getLocalInformation(text, kind)) || []);
+    const [number] = phoneNumbers;
+    if (!number || known?.type === 'USER' || known?.phoneNumber) return known;
+    return manager.getLocalInformation(number, 'phoneNumber') ?? known;
+  }
+
+  /** Adds what only the entry knows. */
+  #completed(known: CParticipant, entry: CallEntry): CParticipant {
+    const { participantsInfoByPhoneNumber } = this.manager;
+    const participant = updatePhoneNumberWithUseridNumberIfNoPhone(known, participantsInfoByPhoneNumber);
+    return this.#takeMissing(participant, entry, ['phoneNumber', 'firstName', 'lastName', 'imgSrc', 'email']);
+  }
+
+  #takeMissing(participant: CParticipant, entry: CallEntry, names: readonly Completed[]): CParticipant {
+    const { phoneNumbers: [phoneNumber] = [] } = entry;
+    if (!fill(participant, { ...entry, phoneNumber }, { missing: names }).length) return participant;
+    const { manager } = this;
+    manager.updateIMCapabilities(participant);
+    const kept = manager.storeLocalInformation(participant);
+    if (!kept.isFavourite) manager.sendEventOfUpdatedParticipant(kept, phoneNumber, 'getParticipantToPassA_Call');
+    return kept;
+  }
+
+  /** The call goes to the number that was picked, under its owner's name. */
+  #aliasFor({ phoneNumbers = [] }: CallEntry): NumberToCall | undefined {
+    for (const phoneNumber of phoneNumbers) {
+      const owner = aliasOwnerOf(this.manager, { kind: 'phoneNumber', text: phoneNumber });
+      if (!owner) continue;
+      const { lastName, firstName, imgSrc } = owner;
+      return { phoneNumber, lastName, firstName, imgSrc };
+    }
+    return undefined;
+  }
+
+  #lookFor(entry: CallEntry, cb: Answer | undefined): CParticipant | undefined {
+    const { manager } = this;
+    const identity = identityToAsk(entry);
+    if (!cb || !identity) {
+      const reason = cb ? '' : ' (no callBack defined)';
+      const text = `Unable to find a way to pass a call towards${reason} : ${JSON.stringify(entry)}`;
+      logger.warn(this.logCategory, text);
+      return undefined;
+    }
+    const { kind, text } = identity;
+    const key = userIdKey(text);
+    manager.pendingParticipants[key] ??= pendingParty(identity);
+    const pending = manager.pendingParticipants[key];
+    const answered = (found: CParticipant) => cb(this.#partyToCall(found, kind, entry));
+    manager.getZUKParticipant(text, kind, continued(this, answered));
+    return pending;
+  }
+
+  /** A number can be called whosever it is; a login or a user id only when it is a colleague's. */
+  #partyToCall(found: CParticipant, kind: IdentityKind, entry: CallEntry): CParticipant | undefined {
+    if (kind === 'phoneNumber') {
+      const names = found.type === 'UNKNOWN' ? (['firstName', 'lastName', 'email', 'imgSrc'] as const) : PHOTO;
+      return this.#takeMissing(found, entry, names);
+    }
+    if (found.type === 'USER') return this.#takeMissing(found, entry, PHOTO);
+    logger.warn(this.logCategory, NO_USER[kind]);
+    return undefined;
+  }
+}
+
+type Completed = 'phoneNumber' | 'firstName' | 'lastName' | 'imgSrc' | 'email';
+const PHOTO = ['imgSrc'] as const;
+
+const NO_USER = {
+  loginName: 'Using ZUK Web Services with login value, no valid user is returned !',
+  userid: 'Using ZUK Web Service with userId, no valid user is returned !',
+};
+
+/** What the servers are asked for. An empty list of numbers says that there is nothing to call but the user id. */
+function identityToAsk({ login, phoneNumbers, userid }: CallEntry): Identity | undefined {
+  if (login && !phoneNumbers) return { kind: 'loginName', text: login };
+  if (phoneNumbers?.[0]) return { kind: 'phoneNumber', text: phoneNumbers[0] };
+  return userid ? { kind: 'userid', text: userid } : undefined;
+}

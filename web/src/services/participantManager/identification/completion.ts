@@ -1,0 +1,278 @@
+import { logger } from '../../../infrastructure/logging';
+import { fill } from '../../../infrastructure/model/fill';
+import { continued, operation } from '../../../infrastructure/operation';
+import { isUnhurried, unhurried } from '../../../infrastructure/unhurried';
+import type { ContactProfile } from '../../../infrastructure/ZUK/ZUKContactProfile';
+import { type Identity, type IdentityKind, userIdKey } from '../../identity';
+import { ManagerPart } from '../../managerParts';
+import { askCanonical, askDialable } from '../../numbers';
+import type { CParticipantManager } from '..';
+import { CParticipant } from '../participant';
+import { applyProfile, isCompanyUser } from './contactProfiles';
+
+/** Gets the record of whoever has been found, be it a stranger's. */
+export type Found = (participant: CParticipant) => void;
+
+/** Finding out who is behind an identity. */
+export class Completion extends ManagerPart<CParticipantManager> {
+  /** Those under way, by what is looked for. */
+  readonly #searches = new Map<string, Search>();
+  /** Of whom the directory couldn't tell. */
+  readonly #missed = new Map<string, Identity>();
+
+  override forgetUser(): void {
+    this.#searches.clear();
+    this.#missed.clear();
+  }
+
+  /** The servers are back: whoever has called meanwhile gets his name now. */
+  searchAgain(): void {
+    const missed = [...this.#missed.values()];
+    unhurried(() => {
+      for (const { text, kind } of missed) this.getZUKParticipant(text, kind);
+    });
+  }
+
+  /**
+   * Looks for a party, and announces what becomes known of him step by step. In the end the callback gets his record. Whoever
+   * looks for the same party meanwhile waits for the same end: a second record would take the first one's place.
+   */
+  @operation('ident', 'type', 'cb')
+  getZUKParticipant(ident: string, type: IdentityKind, cb?: Found): void {
+    const key = `${type} ${userIdKey(ident)}`;
+    const earlier = this.#searches.get(key);
+    const waiting = cb ? [continued(this, cb)] : [];
+    // One that nobody has waited for may take long.
+    if (earlier && (isUnhurried() || !earlier.isUnhurried)) {
+      earlier.waiting.push(...waiting);
+      return;
+    }
+    if (earlier) waiting.push(...earlier.giveUp());
+    const identity = { kind: type, text: ident };
+    const search = new Search(this.manager, identity, waiting, (isMissed) => {
+      if (this.#searches.delete(key) && isMissed) this.#missed.set(key, identity);
+    });
+    this.#searches.set(key, search);
+    this.#missed.delete(key);
+    const { looksNoNumbersUp } = this.manager.root.traits;
+    if (type !== 'phoneNumber') search.askDirectory();
+    else if (looksNoNumbersUp) search.takeNumberAsItIs();
+    else if (this.manager.isKVPhoneNumber(ident)) search.askDirectory();
+    else search.addOtherForms();
+  }
+}
+
+const PROFILE_TYPES = { userid: 'EMAIL', loginName: 'LOGIN_NAME', phoneNumber: 'PHONE_NUMBER' } as const;
+
+/** One search. Whoever waits for its end hears of it once, whatever fails on the way. */
+class Search {
+  readonly waiting: Found[];
+  readonly isUnhurried = isUnhurried();
+  readonly #manager: CParticipantManager;
+  readonly #identity: Identity;
+  #participant: CParticipant;
+  /** He is among those who are known. */
+  #isStored = false;
+  #isOver = false;
+  readonly #ended: (isMissed: boolean) => void;
+
+  constructor(manager: CParticipantManager, identity: Identity, waiting: Found[], ended: (isMissed: boolean) => void) {
+    this.#manager = manager;
+    this.#identity = identity;
+    this.#participant = strangerBehind(identity);
+    this.waiting = waiting;
+    this.#ended = ended;
+  }
+
+  /** Leaves it to another search, with all who wait. */
+  giveUp(): Found[] {
+    this.#isOver = true;
+    return this.waiting.splice(0);
+  }
+
+  askDirectory(): void {
+    const { kind, text } = this.#identity;
+    const value = kind === 'userid' ? text.toLowerCase() : text;
+    const answered = continued(this.#manager, this.#step(this.#onProfile));
+    this.#manager.library.zukProtocol.asyncRetrieveContactProfile(value, PROFILE_TYPES[kind], answered);
+  }
+
+  takeNumberAsItIs(): void {
+    this.#keep();
+    this.#end();
+  }
+
+  #onProfile(profile?: ContactProfile): void {
+    if (!profile) {
+      // Nobody could tell. He isn't kept, so that he is looked for again.
+      this.#takeWhatIsTold('filled');
+      this.#manager.updateIMCapabilities(this.#participant);
+      this.#announce();
+      this.#end(true);
+      return;
+    }
+    const isColleague = isCompanyUser(profile);
+    if (isColleague) {
+      // Whoever is looked for by his address and by his number stays one record, with all that was told of him.
+      this.#participant = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)] ?? new CParticipant();
+      applyProfile(this.#participant, profile, 'new');
+    }
+    this.#takeWhatIsTold('missing');
+    this.#store();
+    if (isColleague && this.#participant.isFavourite) this.#completeFavourite(profile);
+    const { type, phoneNumber } = this.#participant;
+    if (type === 'USER' || !phoneNumber) {
+      this.#announce();
+      this.#addDialableMobile();
+    } else if (type === 'SPEED_DIAL') {
+      this.#announce();
+      this.#end();
+    } else this.addOtherForms();
+  }
+
+  /** Others may have learnt something of him while he was looked for. */
+  #takeWhatIsTold(rule: 'missing' | 'filled'): void {
+    const pending = this.#pending;
+    if (!pending) return;
+    const participant = this.#participant;
+    fill(participant, pending, {
+      [rule]: [
+        'nickname',
+        'imgSrc',
+        'firstName',
+        'lastName',
+        'canonicalNumber',
+        'dialableNumber',
+        'companyMobile',
+        'email',
+        'login',
+      ],
+    });
+    if (rule === 'missing' && participant.type === 'UNKNOWN' && pending.type !== 'PENDING') {
+      participant.type = pending.type;
+    }
+  }
+
+  #completeFavourite(profile: ContactProfile): void {
+    const favourite = this.#participant;
+    const changed = applyProfile(favourite, profile, 'favourite');
+    if (!changed.length) return;
+    logger.warn(this.#manager.logCategory, `The favourite ${favourite.userid} had no ${changed.join()}`);
+    const { buddies } = this.#manager.library;
+    const buddy = buddies.getUser(favourite.userid);
+    if (!buddy) return;
+    if (changed.includes('phoneNumber')) buddies.usersByOfficePhone[profile.officePhone] = buddy;
+    if (changed.includes('login')) buddies.usersByLoginName[profile.loginName] = buddy;
+  }
+
+  /** His main number or address may be another one than that by which he was looked for. */
+  #addAlias(): void {
+    const { kind, text } = this.#identity;
+    const { phoneNumber, userid } = this.#participant;
+    if (kind === 'phoneNumber' && phoneNumber && phoneNumber !== text) {
+      this.#manager.additionalNumbers[text] = phoneNumber;
+    }
+    if (kind === 'userid' && userid && userIdKey(userid) !== userIdKey(text)) {
+      this.#manager.additionalFederatedIM[userIdKey(text)] = userid;
+    }
+  }
+
+  #addDialableMobile(): void {
+    const { type, companyMobile } = this.#participant;
+    if (type !== 'USER' || !companyMobile) {
+      this.#end();
+      return;
+    }
+    const take = (number?: string) => {
+      const { phoneNumber } = this.#participant;
+      if (number) this.#participant.dialableCompanyMobile = number;
+      if (number && phoneNumber) this.#manager.additionalNumbers[number] = phoneNumber;
+      this.#keep();
+      this.#end();
+    };
+    askDialable(this.#manager, companyMobile, this.#step(take));
+  }
+
+  /** Adds the canonical form of his number, then the dialable one of that. The directory knows no number outside the company. */
+  addOtherForms(): void {
+    const takeDialable = (number?: string) => {
+      if (number) this.#participant.dialableNumber = number;
+      this.#keep();
+      this.#end();
+    };
+    const takeCanonical = (number?: string) => {
+      if (number) this.#participant.canonicalNumber = number;
+      this.#takeWhatIsTold('missing');
+      this.#keep();
+      const { isFavourite, canonicalNumber, dialableNumber } = this.#participant;
+      if (isFavourite || !canonicalNumber || dialableNumber) this.#end();
+      else askDialable(this.#manager, canonicalNumber, this.#step(takeDialable));
+    };
+    askCanonical(this.#manager, this.#participant.phoneNumber as string, true, this.#step(takeCanonical));
+  }
+
+  #keep(): void {
+    this.#store();
+    this.#announce();
+  }
+
+  /** A favourite's own record takes the place of the one that was made. */
+  #store(): void {
+    this.#manager.updateIMCapabilities(this.#participant);
+    this.#participant = this.#manager.storeLocalInformation(this.#participant);
+    this.#isStored = true;
+  }
+
+  /**
+   * Who has taken the party's place since the last answer: the same person as the address book has him, or a conference
+   * bridge that the server has named. What is still learnt here must not bring the party back.
+   */
+  #successor(): CParticipant | undefined {
+    const known = this.#manager.getInfoParticipant(this.#identity.text);
+    if (known === this.#participant || this.#participant.isFavourite) return undefined;
+    return this.#isStored || known?.type === 'SERVICE' ? known : undefined;
+  }
+
+  get #pending(): CParticipant | undefined {
+    return this.#manager.pendingParticipants[userIdKey(this.#identity.text)];
+  }
+
+  /** A favourite's contact tells of him, but not that it is he who was looked for. */
+  #announce(): void {
+    this.#addAlias();
+    if (this.#participant.isFavourite && !this.#pending) return;
+    this.#manager.sendEventOfUpdatedParticipant(this.#participant, this.#identity.text, 'getZUKParticipant');
+  }
+
+  #step<A extends unknown[]>(run: (...args: A) => void): (...args: A) => void {
+    return (...args) => {
+      if (this.#isOver) return;
+      try {
+        const successor = this.#successor();
+        if (successor) {
+          this.#participant = successor;
+          this.#end();
+        } else run.apply(this, args);
+      } catch (error) {
+        this.#end();
+        throw error;
+      }
+    };
+  }
+
+  #end(isMissed = false): void {
+    if (this.#isOver) return;
+    this.#ended(isMissed);
+    for (const found of this.giveUp()) found(this.#participant);
+  }
+}
+
+/** Whoever he is, this is all that is known of him. */
+function strangerBehind({ kind, text }: Identity): CParticipant {
+  const participant = new CParticipant(text);
+  participant.userid = text;
+  if (kind === 'phoneNumber') participant.phoneNumber = text;
+  else if (kind === 'loginName') participant.login = text;
+  else if (text.includes('@')) participant.email = text;
+  return participant;
+}

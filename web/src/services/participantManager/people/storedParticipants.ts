@@ -1,0 +1,219 @@
+import { isGuestId } from '../../../infrastructure/ids';
+import { logger } from '../../../infrastructure/logging';
+import { guard, operation } from '../../../infrastructure/operation';
+import { type CStorage, loggedFailure, type Rows } from '../../../infrastructure/storage';
+import { unhurried } from '../../../infrastructure/unhurried';
+import {
+  isAnonymousParticipant,
+  isPhoneNumber,
+  LOGIN_SUFFIX,
+  updatePhoneNumberWithUseridNumberIfNoPhone,
+  userIdKey,
+} from '../../identity';
+import { ManagerPart } from '../../managerParts';
+import { askDialable } from '../../numbers';
+import type { CParticipantManager } from '..';
+import { CParticipant, type ParticipantInfo } from '../participant';
+
+/**
+ * Everybody who has been met and is no favourite, so that he is known at once the next time, and after a restart. Memory
+ * and the user's table hold the same records, but for guests, who are in memory only.
+ */
+export class StoredParticipants extends ManagerPart<CParticipantManager> {
+  /** Keeps a record. Gives the one that counts from now on: a favourite's, for one. */
+  @operation('participantInfoToStore')
+  storeLocalInformation(given: CParticipant): CParticipant {
+    if (given.type === 'PENDING' || isAnonymousParticipant(given)) return given;
+    const { manager } = this;
+    const favourite = given.userid
+      ? manager.getFavourite(given.userid, 'userid')
+      : given.phoneNumber
+        ? manager.getFavourite(given.phoneNumber, 'phoneNumber')
+        : manager.getFavourite(given.login, 'loginName');
+    if (favourite) return favourite;
+    const participant = updatePhoneNumberWithUseridNumberIfNoPhone(given, manager.participantsInfoByPhoneNumber);
+    this.storeLocalInformationInMemoryCache(participant);
+    if (!manager.root.traits.storesNobody && !isGuestId(participant.userid)) {
+      this.#write(participant);
+    }
+    return participant;
+  }
+
+  #write(participant: CParticipant): void {
+    const { userid, phoneNumber, login = '' } = participant;
+    // Each has a row of his own.
+    participant.id ||= userid || phoneNumber || login;
+    participant.wasUsed = undefined;
+    participant.wasRemovedFromLocalStorage = undefined;
+    const row = { id: participant.id, search1: userid, search2: phoneNumber, data: participant };
+    this.#use((store, table) => store.add(table, [row], loggedFailure(this, 'error', `Sql Add on ${table} failed: `)));
+  }
+
+  /** Lets a party be found by number, user id and login. */
+  storeLocalInformationInMemoryCache(participant: CParticipant): void {
+    const { type, phoneNumber, userid, login } = participant;
+    if (type === 'PENDING') return;
+    if (phoneNumber) this.manager.participantsInfoByPhoneNumber[phoneNumber] = participant;
+    if (userid) this.manager.participantsInfoByUserid[userIdKey(userid)] = participant;
+    if (login) this.manager.participantsInfoByLoginName[login] = participant;
+  }
+
+  @operation('ident', 'type')
+  getLocalInformation(ident: string, type?: string): CParticipant | undefined {
+    const { manager } = this;
+    const own = manager.localParticipant.participant;
+    switch (type) {
+      case 'phoneNumber':
+        return own && ident === own.phoneNumber ? own : manager.participantsInfoByPhoneNumber[ident];
+      case 'userid':
+      case 'email': {
+        const key = userIdKey(ident);
+        return own?.userid && key === userIdKey(own.userid) ? own : manager.participantsInfoByUserid[key];
+      }
+      case 'loginName':
+        return manager.participantsInfoByLoginName[ident.replace(LOGIN_SUFFIX, '')];
+      default: {
+        const text = type ? `unknown type : ${type}` : 'NO type';
+        logger.error(this.logCategory, `CParticipantManager::getLocalInformation() ${text}`);
+        return undefined;
+      }
+    }
+  }
+
+  /** Forgets whoever is described, under all keys that lead to him. */
+  @operation('participantInfoToDel')
+  removeLocalInformation({ id, phoneNumber, dialableNumber, userid, login }: ParticipantInfo): void {
+    const { participantsInfoByPhoneNumber, participantsInfoByUserid, participantsInfoByLoginName } = this.manager;
+    const ids = new Set<string>();
+    const take = (participant: CParticipant | undefined) => {
+      if (participant) ids.add(participant.id);
+      return participant;
+    };
+    let found = take(phoneNumber ? participantsInfoByPhoneNumber[phoneNumber] : undefined);
+    if (dialableNumber && dialableNumber !== phoneNumber) found = take(participantsInfoByPhoneNumber[dialableNumber]);
+    if (!found && userid) found = take(participantsInfoByUserid[userIdKey(userid)]);
+    if (!found && login) found = take(participantsInfoByLoginName[login]);
+    if (!found) return;
+    this.removeLocalInformationFromLocalStorage([...ids]);
+    for (const key of [id, phoneNumber, dialableNumber, found.phoneNumber]) {
+      if (key) delete participantsInfoByPhoneNumber[key];
+    }
+    for (const key of [id, userid, found.userid]) if (key) delete participantsInfoByUserid[userIdKey(key)];
+    for (const key of [id, login, found.login]) if (key) delete participantsInfoByLoginName[key];
+  }
+
+  removeLocalInformationFromLocalStorage(ids: readonly string[]): void {
+    this.#use((store, table) => {
+      logger.debug(this.logCategory, `remove ${ids.join()} from ${table}`);
+      store.remove(table, ids, loggedFailure(this, 'error', `Sql Remove on ${table} failed: `));
+    });
+  }
+
+  /** Knows again whom the user's table holds, and goes on then. */
+  @operation('callback_function', 'callback_params')
+  restoreLocalInformation<T>(callback_function: (parameters: T) => void, callback_params: T): void {
+    const { user } = this.manager.library;
+    const goOn = () => callback_function(callback_params);
+    // One that can't be read keeps nobody from signing in.
+    const restoreOne = guard(this, 'restoreLocalInformation', this.#restore.bind(this), { report: 'event' });
+    const restore = (rows: Rows) => {
+      for (const { id, data } of Object.values(rows)) restoreOne(id, data as ParticipantInfo | undefined);
+      goOn();
+    };
+    const failed = loggedFailure(this, 'warn', 'Failed to load non favourites from local storage: ');
+    const isRead = this.#use((store, table) => {
+      store.getAll(table, user.whileCurrent(restore), (...failure) => {
+        failed(...failure);
+        goOn();
+      });
+    });
+    if (!isRead) goOn();
+  }
+
+  @operation()
+  purgeLocalInformation(): void {
+    this.#use((store, table) =>
+      store.remove(table, undefined, loggedFailure(this, 'warn', 'Failed to purge Local Info: ')),
+    );
+  }
+
+  /** Lets every colleague be found by his company mobile, too, as it is dialled. */
+  @operation()
+  assumeAllUsersWithCompanyMobileHaveGotTheirDialableCompanyMobileFilled(): void {
+    for (const participant of Object.values(this.manager.participantsInfoByPhoneNumber)) {
+      const { type, companyMobile, dialableCompanyMobile, phoneNumber } = participant;
+      if (type !== 'USER' || !companyMobile || !phoneNumber) continue;
+      if (dialableCompanyMobile && haveSameEnd(dialableCompanyMobile, companyMobile)) {
+        this.manager.additionalNumbers[dialableCompanyMobile] = phoneNumber;
+      } else this.findableByMobile(participant);
+    }
+  }
+
+  /** Lets a colleague be found by his company mobile, too, as it is dialled. */
+  findableByMobile(participant: CParticipant): void {
+    const { manager } = this;
+    const { companyMobile, phoneNumber, userid, isFavourite } = participant;
+    if (!companyMobile) return;
+    const take = (number?: string) => {
+      // A favourite's record is made anew each time from his contact.
+      const holder = isFavourite ? manager.library.buddies.getUser(userid) : participant;
+      if (!number || !holder) return;
+      const { additionalNumbers } = manager;
+      const { dialableCompanyMobile: old = '' } = holder;
+      if (additionalNumbers[old] === phoneNumber) delete additionalNumbers[old];
+      if (phoneNumber) additionalNumbers[number] = phoneNumber;
+      holder.dialableCompanyMobile = number;
+      if (!isFavourite) this.storeLocalInformation(participant);
+    };
+    // A sign-in may bring hundreds.
+    unhurried(() => askDialable(manager, companyMobile, take));
+  }
+
+  #restore(id: string, data: ParticipantInfo | undefined): void {
+    const info = data && cleaned(this.manager, data);
+    if (!info) return;
+    const participant = new CParticipant(id);
+    participant.setParticipant(info);
+    this.manager.updateIMCapabilities(participant);
+    this.storeLocalInformationInMemoryCache(participant);
+  }
+
+  /** A guest has no table. False then. */
+  #use(step: (store: CStorage, table: string) => void): boolean {
+    const table = this.manager.getStorageTableNameOfNonFavourites();
+    if (table) step(this.manager.library.localStorage, table);
+    return !!table;
+  }
+}
+
+/** The last four characters tell whether one number is another one's dialled form. */
+export function haveSameEnd(one: string, other: string): boolean {
+  return one.slice(-4) === other.slice(-4);
+}
+
+/** What has been stored of a party, without what earlier versions got wrong. Nothing for whom it doesn't name. */
+function cleaned(manager: CParticipantManager, data: ParticipantInfo): ParticipantInfo | undefined {
+  if (isAnonymousParticipant(data)) return undefined;
+  if (data.type === 'USER') data.canonicalNumber ||= data.phoneNumber;
+  // Somebody who is known already may take his place: he stays as he is.
+  const known: Readonly<Record<string, ParticipantInfo>> = manager.participantsInfoByPhoneNumber;
+  const info = { ...updatePhoneNumberWithUseridNumberIfNoPhone(data, known), ...NO_PRESENCE };
+  if (info.nickname === 'undefined' || info.nickname === 'undefined undefined') info.nickname = '';
+  info.imgSrc ??= '';
+  if (info.type !== 'USER' && info.userid?.includes('@')) info.email ||= info.userid;
+  if (isPhoneNumber(info.nickname)) info.nickname = undefined;
+  if (isPhoneNumber(info.lastName)) info.lastName = undefined;
+  if (info.login && !info.userid && !info.phoneNumber) {
+    if (info.type !== 'UNKNOWN') return undefined;
+    info.userid = info.login;
+  }
+  const isExternal = info.type === 'EXTERNAL' || info.type === 'EXTERNAL_PUBLIC';
+  if (isExternal && info.phoneNumber && !isPhoneNumber(info.phoneNumber)) {
+    info.login ||= info.phoneNumber;
+    info.userid ||= info.phoneNumber;
+    info.phoneNumber = undefined;
+  }
+  return info;
+}
+
+const NO_PRESENCE = { basicPresence: undefined, presence: undefined, calendarPresence: undefined };

@@ -1,0 +1,226 @@
+import { continued, operation } from '../../infrastructure/operation';
+import type { ServiceError } from '../../infrastructure/outcome';
+import { destinationsOf, type Route } from '../../infrastructure/records/routing';
+import { CCOMMONError } from '../errorsHandler';
+import { ManagerPart } from '../managerParts';
+import type { CRoutingManager } from '.';
+import { routingRequest } from './failures';
+import type { KnownRouting } from './knownRouting';
+import {
+  firstOf,
+  isPresentationRouteNomadic,
+  isSelected,
+  logRoute,
+  presentationRouteOnPersonalComputer,
+  updatePresentationRouteForPYX,
+  updatePresentationRouteIfSelectedForwardRoute,
+} from './routes';
+
+/** What the host asks for. What is missing stays as it is. */
+export interface RouteChange {
+  readonly presentationRoute?: Route;
+  readonly forwardRoute?: Route;
+  readonly currentDeviceId?: string;
+  readonly pCallFromMobile?: boolean;
+  readonly pDualRing?: boolean;
+}
+
+/** What a failure brings for the one who has made a softphone ready for the change. */
+interface SoftphoneStep {
+  readonly failed: () => void;
+  /** The server has refused these routes. It is left to the step to tell the host so. */
+  readonly refused: (sent: RouteChange, tell: () => void) => void;
+}
+
+const NOT_CONNECTED =
+  'Cannot Accept a Routing Request, as MDW is not fully well connected to Korvane Server for the moment !';
+const NO_MOBILE =
+  'setRoutes()  request : Mobile device in presentation route is missing while an update dualring request is done!';
+
+/** Milliseconds until the state is read that the server should have told after a change. */
+const STATE_DELAY = 10_000;
+
+/** Changing where the user's calls ring and where they go next. */
+export class SettingRoutes extends ManagerPart<CRoutingManager> {
+  readonly #known: KnownRouting;
+  #stateWait: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(manager: CRoutingManager, known: KnownRouting) {
+    super(manager);
+    this.#known = known;
+  }
+
+  override forgetUser(): void {
+    this.endStateWait();
+  }
+
+  @operation({
+    names: ['presentationRoute', 'forwardRoute', 'currentDeviceId', 'requestId', 'pCallFromMobile', 'pDualRing'],
+    called: true,
+    makesRequestId: true,
+    logged: true,
+  })
+  setRoutes(
+    presentationRoute?: Route,
+    forwardRoute?: Route,
+    currentDeviceId?: string,
+    requestId = '',
+    pCallFromMobile?: boolean,
+    pDualRing?: boolean,
+  ): void {
+    const { manager } = this;
+    if (!manager.isConnected) {
+      const label = 'GLOBAL_ERROR_KORVANE_NOT_REACHABLE_FOR_THE_MOMENT';
+      manager.refuse(CCOMMONError.getNewInstance(), NOT_CONNECTED, { label });
+    }
+    const change = { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing };
+    if (manager.getPreparation(requestId)) manager.pendingApiRequests.complete(requestId);
+    if (!manager.isPyxUser || !this.#preparePhone(change, requestId)) this._setRoutes(change, requestId);
+  }
+
+  /** Prepares the phone that a PYX user's calls are to ring at, and ends what he leaves. True when the change waits for it. */
+  #preparePhone(change: RouteChange, requestId: string): boolean {
+    const { manager } = this;
+    const { localParticipant } = manager.root.participantManager;
+    const { presentationRoute } = change;
+    const current = this.#known.currentState.presentationRoute;
+    const toComputer = presentationRouteOnPersonalComputer(presentationRoute);
+    const isNomadic = isPresentationRouteNomadic(presentationRoute);
+    const isStarted = manager.getMiniUAState() === 'STARTED';
+    if (isNomadic) {
+      const isReady = isStarted && localParticipant.isTheMainDeviceInService();
+      if (localParticipant.isPyxDesksharingUser() && !isReady) {
+        const request = { deviceId: localParticipant.mainDevice, ...change };
+        manager.gotoPyxDesksharingNomadicInitMiniUA(request, requestId);
+        return true;
+      }
+      if (toComputer && !presentationRouteOnPersonalComputer(current)) {
+        manager.gotoNomadicMode(change, requestId);
+        return true;
+      }
+    }
+    // A change of the forward alone leaves him where he is.
+    const isElsewhere = !toComputer && destinationsOf(presentationRoute).some(isSelected);
+    if (isElsewhere) manager.abandonNomadicMode();
+    if (isElsewhere && !isNomadic) {
+      manager.abandonPreparations();
+      if (isStarted && isPresentationRouteNomadic(current)) manager.stopMiniUA(requestId);
+    }
+    return false;
+  }
+
+  /** Makes the change. A PYX user's is sent only when something is new to the server. */
+  _setRoutes(change: RouteChange, requestId: string, step?: SoftphoneStep): void {
+    const { manager } = this;
+    const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = change;
+    const forward = forwardRoute && manager.checkRouteDatasValues(forwardRoute);
+    const presentation = updatePresentationRouteIfSelectedForwardRoute(
+      presentationRoute && manager.checkRouteDatasValues(presentationRoute),
+      forward,
+    );
+    if (!manager.isPyxUser) {
+      this.#send({ presentationRoute: presentation, forwardRoute: forward, currentDeviceId }, requestId, step);
+      return;
+    }
+    const isNew =
+      this.#known.coming.size > 0 ||
+      this.#known.compareCurrentPresentationRoute(presentationRoute, pDualRing) ||
+      this.#known.compareCurrentForwardRoute(forwardRoute);
+    const { localParticipant } = manager.root.participantManager;
+    const chosen = this.#chooseDevices(
+      updatePresentationRouteForPYX(presentation),
+      pDualRing,
+      pCallFromMobile,
+      requestId,
+    );
+    if (chosen.callFromMobile !== undefined) localParticipant.updateDevices({ callFromMobile: chosen.callFromMobile });
+    if (!isNew) {
+      // He may have thought better of another phone, and the state may not come.
+      manager.stopIdleMiniUA(requestId);
+      manager.updateRoutingForUI(requestId);
+      return;
+    }
+    if (chosen.callFromMobile !== undefined) this.#awaitState(requestId);
+    const device = currentDeviceId || localParticipant.mainDevice;
+    const routes = { presentationRoute: chosen.presentationRoute, forwardRoute: forward, currentDeviceId: device };
+    this.#send(routes, requestId, step);
+  }
+
+  /**
+   * Takes over which of his devices ring together and which one calls. The server only knows of the first, by the mobile in
+   * the route. Gives that route, and whether he calls from his mobile where that changes.
+   */
+  #chooseDevices(
+    route: Route | undefined,
+    dualRing: boolean | undefined,
+    callFromMobile: boolean | undefined,
+    requestId: string,
+  ): { presentationRoute: Route | undefined; callFromMobile: boolean | undefined } {
+    const known = this.#known;
+    const { isDualRingSet, isCallFromMobileSet, isDualRingManageable, isDualRingPossible } = known;
+    if (isDualRingManageable && typeof dualRing === 'boolean') {
+      known.isDualRingSet = dualRing && !!isDualRingPossible;
+      if (!known.isDualRingSet) known.isCallFromMobileSet = false;
+    }
+    const before = known.isCallFromMobileSet;
+    if (typeof callFromMobile === 'boolean') known.isCallFromMobileSet = callFromMobile && known.isDualRingSet;
+    const hasNewDualRing = known.isDualRingSet !== isDualRingSet;
+    const presentationRoute = hasNewDualRing ? (route ?? known.currentState.presentationRoute) : route;
+    const mobile = isDualRingManageable ? firstOf(presentationRoute, 'MOBILE') : undefined;
+    if (mobile) mobile.selected = known.isDualRingSet;
+    else if (hasNewDualRing) {
+      Object.assign(known, { isDualRingSet, isCallFromMobileSet });
+      this.manager.refuse('MISSING_PRESENTATION_ROUTE_MOBILE', NO_MOBILE);
+    }
+    const isCalling = known.isCallFromMobileSet;
+    if (hasNewDualRing || isCalling !== isCallFromMobileSet) this.manager.storeOwnPyxChoice(requestId);
+    return { presentationRoute, callFromMobile: isCalling === before ? undefined : isCalling };
+  }
+
+  /** The server tells the new state after a change. */
+  #awaitState(requestId: string): void {
+    clearTimeout(this.#stateWait);
+    const read = continued(this.manager, () => this.manager.updateRoutingForUI(requestId));
+    this.#stateWait = setTimeout(read, STATE_DELAY);
+  }
+
+  endStateWait(): void {
+    clearTimeout(this.#stateWait);
+  }
+
+  #send(routes: RouteChange, requestId: string, step?: SoftphoneStep): void {
+    const { manager } = this;
+    const known = this.#known;
+    const { presentationRoute, forwardRoute, currentDeviceId } = routes;
+    known.coming.set(requestId, presentationRoute);
+    const end = () => void known.coming.delete(requestId);
+    const failed = (error?: ServiceError) => {
+      manager.stopIdleMiniUA(requestId);
+      manager.announce('onRoutingMgr_SetRoutesError', [requestId, error]);
+    };
+    const notDialable = (error?: ServiceError) => {
+      end();
+      failed(error);
+      step?.failed();
+    };
+    manager.makeDialable(presentationRoute, forwardRoute, notDialable, () => {
+      logRoute('setRoutes', routes);
+      const answered = continued(manager, (error?: ServiceError) => {
+        if (!error) {
+          // The new state comes now, if the line lasts.
+          manager.later(STATE_DELAY, 'setRoutes', end);
+          manager.announce('onRoutingMgr_SetRoutesSuccess', [requestId]);
+          return;
+        }
+        end();
+        const tell = () => manager.reportService(error, { ...routingRequest(), failed });
+        if (step) step.refused(routes, tell);
+        else tell();
+      });
+      const isNomadic =
+        known.personalComputerMode === 'NOMADIC_SIP' && presentationRouteOnPersonalComputer(presentationRoute);
+      const { zukProtocol } = manager.library;
+      zukProtocol.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, answered, isNomadic);
+    });
+  }
+}
