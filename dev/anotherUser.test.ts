@@ -10,7 +10,7 @@ import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from 
 let company: Middleware['company'];
 let connectManager: Middleware['root']['connectManager'];
 let library: CCoreLibrary;
-/** Whether the last step has brought somebody else. */
+/** Whether the last step has replaced the user by another one. */
 let isOther: boolean;
 
 beforeEach(async () => {

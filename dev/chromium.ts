@@ -6,7 +6,7 @@ import { buildWeb } from './bundle.js';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
-/** The browser that CHROMIUM names, or one on the PATH. */
+/** The browser in which tests run the app's page: the one that the variable CHROMIUM names, or one on the PATH. */
 export function findChromium(): string | undefined {
   if (process.env['CHROMIUM']) return process.env['CHROMIUM'];
   const folders = (process.env['PATH'] ?? '').split(delimiter);

@@ -30,7 +30,7 @@ const switchTo =
   ({ calls, callId }) =>
     calls.switchDevice(callId, device, 'r');
 
-/** What he does, and what next, with what the server is asked and the failures that the host hears of. */
+/** What the user does, and what next, with what the server is asked and the failures that the host hears of. */
 const CHANGES: [name: string, deed: Deed, next: Deed, asked: string, failures?: string[], api?: string][] = [
   [
     'a forward',
@@ -106,7 +106,7 @@ test.each(CHANGES)('%s whose answer gets lost does not come again over what he d
   expect(events().flatMap(([name]) => (name.includes('Error') ? name : []))).toEqual(failures);
 });
 
-/** What he sets for one thing of several. */
+/** What the user sets for one thing of several. */
 const SETTINGS: [name: string, set: (core: ZUKCore, thing: string) => void][] = [
   ['whose calls an assistant sees', (core, thing) => core.getManagetAssistant().setFilteringLevel(thing, 'bo', 'ALL')],
   ['a list of contacts', (core, thing) => core.getContactList().setContactList(thing, ['5001'])],

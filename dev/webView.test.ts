@@ -22,7 +22,7 @@ import type { Reply } from './server';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
 
-/** What the page's script and its host put there. */
+/** What the page's script and its host put into the page. */
 declare const told: [action: string, payload: string][];
 declare const sentForms: unknown[];
 declare const QORGap: { getRoot(): CQOR; subscribe(path: string, event: string): boolean };

@@ -97,7 +97,7 @@ interface Passed {
   readonly delay?: number;
 }
 
-/** What lies between a phone, or all phones, and the company, and what the company's servers make of a request. */
+/** Bad networks and servers: what passes between phones and the company gets lost, late or spoilt, at random. */
 export class Weather {
   /** The share of the requests that go wrong. */
   faults = 0;

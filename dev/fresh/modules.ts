@@ -1,4 +1,4 @@
-/** What `freshModules` gives. */
+/** The modules of the middleware that tests load anew for each phone (`freshModules`). */
 export { CEventDispatcher, event } from '../../web/src/infrastructure/events';
 export { usePlatform } from '../../web/src/platform';
 export { nodePlatform } from '../../web/src/platform/node';

@@ -9,7 +9,7 @@ import { seconds, startLog } from './platform';
 
 export { seconds };
 
-/** A session core that "al" has signed in to the company server with, in memory and under a fake clock. */
+/** Signs "al" in to the web services of a company server, in memory and under a fake clock. */
 export async function startServices(options?: ConstructorParameters<typeof WebServices>[1]) {
   vi.useFakeTimers();
   SOAPProxy.clearAll();

@@ -6,7 +6,7 @@ import { startLog } from './platform';
 
 export const ADDRESS = 'https://uc.example.com';
 
-/** A server object beside a company server, under a fake clock unless another way to reach it is given. */
+/** Starts a session server, and a client for it: under a fake clock, unless another way to reach it is given. */
 export async function startSession(open?: (company: CompanyServer) => Promise<Parameters<typeof startLog>[0]>) {
   const company = new CompanyServer();
   const session = new SessionServer(company);

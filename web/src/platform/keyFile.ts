@@ -8,7 +8,7 @@ const KEY_LENGTH = 32;
 const NONCE_LENGTH = 12;
 const TAG_LENGTH = 16;
 
-/** Seals with a key in a file of the folder, which its owner alone can read; without a folder, for this run only. */
+/** Encrypts texts with a key in a file of the folder, which its owner alone can read; without a folder, for this run only. */
 export function keyFileSealing(folder: string | undefined): Sealing {
   let known: Buffer | undefined;
   const key = () => {

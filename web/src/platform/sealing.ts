@@ -7,8 +7,8 @@ const ALGORITHM = 'AES-GCM';
 const NONCE_LENGTH = 12;
 
 /**
- * Seals with a key that the engine keeps for the page and gives to nobody. A page that came over plain http gets none,
- * and neither does one without a database.
+ * Encrypts texts with a key that the engine keeps for the page and gives to nobody. A page that came over plain http
+ * gets none, and neither does one without a database.
  */
 export function webSealing(): Sealing {
   let known: Promise<CryptoKey> | undefined;

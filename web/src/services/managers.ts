@@ -89,8 +89,9 @@ export const MANAGERS = Object.fromEntries(
 ) as Record<ManagerSlot, ManagerRow>;
 
 /**
- * The order in which the managers behind the common three are mocked and initialised. Hosts see it, by what each one's
- * start sends and logs. The viewer is only initialised, where somebody has put one into its slot.
+ * The order in which the managers behind the common three (connection, participants, system) are mocked and
+ * initialised. Hosts see it, by what each one's start sends and logs. The viewer is only initialised, where somebody
+ * has put one into its slot.
  */
 export const ASSEMBLY_ORDER = [
   'directorySearchManager',

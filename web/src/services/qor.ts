@@ -52,7 +52,10 @@ export interface StartParameters {
 
 type Unit = new (root: CQOR, library: CCoreLibrary, start: StartParameters) => object;
 
-/** The class of each manager beside the common three. One that isn't here gets a mock, like one that isn't started. */
+/**
+ * The class of each manager beside the common three (connection, participants, system). One that isn't here gets a
+ * mock, like one that isn't started.
+ */
 const UNITS: Partial<Record<string, Unit>> = {
   directorySearchManager: CDirectorySearchManager,
   communicationManager: CCommunicationManager,

@@ -20,7 +20,7 @@ export interface Topics {
   'ZUK.rest_locators_load_failed': { resultCode?: string; comment?: string };
 }
 
-/** Where the session core and its clients announce their results. */
+/** Where the session with the web services and the client of each service announce their results. */
 export class Hub {
   readonly #bus = new CEventDispatcher<AnyEvents>({});
 

@@ -26,7 +26,7 @@ const PING_TIMEOUT = 20_000;
 const BAD_SESSION = 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER';
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
 
-/** Holds the session open, replaces a lost one, and looks for the server at its other address. */
+/** Holds the session with the web services open, replaces a lost one, and looks for the server at its other address. */
 export class KeepAlive {
   readonly logCategory = logger.Category.zukCore;
   readonly logName = 'ZUKCore';

@@ -25,7 +25,10 @@ export interface FacadeOptions {
   readonly user?: SignedInUser;
 }
 
-/** What every operation of the facade stands on: the session core, the gate before it, the login and the addresses. */
+/**
+ * What every operation of the web services' facade stands on: the session, the gate that replaces a lost one first,
+ * the login and the addresses.
+ */
 export class Frame {
   readonly logCategory = logger.Category.zukProtocol;
   readonly logName = 'CZUKProtocol';

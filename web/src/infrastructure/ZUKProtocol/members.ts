@@ -5,7 +5,7 @@ import type { ZUKCore } from '../ZUK/ZUKCore';
 import type { Frame } from './frame';
 
 /**
- * The facade's operations are rows: what is done once the core may be used, and how the operation stands to the gate.
+ * An operation of the web services' facade (`CZUKProtocol`) is a row: what it does, and whether it needs a session.
  * Each kind below turns a row into a member of the facade, which it gets with the member's name.
  */
 export type Member<A extends unknown[], R> = (facade: Frame, name: string) => (...args: A) => R;

@@ -16,6 +16,7 @@ function withoutX<A extends unknown[]>(name: string, road: Road<[callee: Callee,
 /** As the service answers where there is no number. */
 const noNumber = { refused: (): [string, string] => ['error', ''] };
 
+/** Turning numbers into the form that is dialled, or into the one that is kept. */
 export const numbering = {
   makeDialable: gated(withoutX('makeDialable', service.makeDialable), noNumber),
   makeCanonical: gated(withoutX('makeCanonical', service.makeCanonical), noNumber),

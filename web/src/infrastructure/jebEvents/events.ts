@@ -5,7 +5,7 @@ import type { FilteredParticipant, NotificationContext } from '../records/manage
 import type { Profile, RoutingState } from '../records/routing';
 import type { Account } from '../ZUK/account';
 
-/** What the decoder announces, by event. */
+/** What is announced of the events that the web services push. */
 export const EVENTS = {
   // The user's history
   onCommunicationLogDeleted: event<[recordId: string]>(),

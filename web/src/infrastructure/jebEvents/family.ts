@@ -2,7 +2,10 @@ import type { XmlElement } from '../../platform';
 import type { XmlReader } from '../formats/xmlReader';
 import type { JebEvents } from './events';
 
-/** What the decoder asks of the web services. They come after it; until then the server counts as an old one. */
+/**
+ * What has to be known of server and user to read the events that the web services push. Until it is known, the server
+ * counts as an old one.
+ */
 export interface WebServices {
   isVersionIsSuperiorOrEqualsToVersion8(): boolean | undefined;
   isVersionIsSuperiorOrEqualsToVersion8_1(): boolean | undefined;

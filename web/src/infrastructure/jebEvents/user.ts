@@ -4,6 +4,8 @@ import { readPushedAccount } from '../ZUK/account';
 import type { JebEvents } from './events';
 import { announces, asNamed, type Family } from './family';
 
+/* What the web services push of the user's account, devices, counters, voice messages and contact lists. */
+
 const { find, flag, list, text, within } = asWritten;
 
 export const framework: Family = {

@@ -23,8 +23,8 @@ export type RepairReason =
 const FAILURE_DELAY = 2000;
 
 /**
- * Where the session stands, and what is planned for it: what the units of the network layer share. Their steps are framed
- * as the layer's own.
+ * Where the session with the session server stands, and what is planned for it: what the units of the network layer
+ * share. Their steps are framed as the layer's own.
  */
 export class Session extends Undertaking {
   readonly logCategory = logger.Category.serverInterface;

@@ -1,4 +1,7 @@
-/** The states of the two channels. Each name is its own value, so that others may compare with texts. */
+/**
+ * The states of the connections to the session server (QAD) and to the web services (ZUK). Each name is its own value,
+ * so that others may compare with texts.
+ */
 export const QadConnectionStateType = {
   disconnected: 'disconnected',
   reconnecting: 'reconnecting',

@@ -22,8 +22,9 @@ export const LOGGED_IN = 'Can not login when already logged in!';
 type Payload<K extends keyof ConnectionEvents> = ConnectionEvents[K];
 
 /**
- * What the parts of the connection manager share: the two channels, and what is known of the user's login. A login, a
- * logout, another search for the servers or a new session begins something else.
+ * What the parts of the connection manager share: the channels to the web services and to the session server, and what
+ * is known of the user's login. A login, a logout, another search for the servers or a new session ends what was
+ * under way.
  */
 export class Connection extends Undertaking {
   readonly getServersTimer = new timerObj('getServersTimoutId');

@@ -8,7 +8,7 @@ type ItemId = string | number;
 
 const MESSAGES = 'im_';
 
-/** What the host does with the server's records. The history changes when the server tells of it. */
+/** Marking items of the history as seen, and deleting them. The history changes when the server tells of it. */
 export class HistoryRequests extends ManagerPart<CHistoryManager> {
   /** Marks calls as seen. One that can't be marked stops all others. */
   @operation({ names: ['recordIdArray', 'requestId'], called: true })

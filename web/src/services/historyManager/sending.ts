@@ -11,7 +11,7 @@ const WAIT = 500;
 const LOOK_AGAIN = 2;
 const GIVE_UP = 5;
 
-/** Telling the host of single items. */
+/** Telling the host of single items of the history. */
 export class Sending extends ManagerPart<CHistoryManager> {
   /** Without a log line where many are sent at once. */
   @operation('item', 'doNotLogNewHistoryItemEvent')

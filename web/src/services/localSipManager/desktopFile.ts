@@ -6,7 +6,7 @@ const { find, firstText, list, text, within } = asWritten;
 
 export const DESKTOP_ROOT = 'sipuriVIQPC';
 
-/** From the member to the element. */
+/** The items of a SIP server, from the member to the element. */
 const SERVER = {
   sipServerNumber: 'SIPServerNumber',
   address: 'Address',
@@ -84,6 +84,7 @@ const readDesktop = record({
 
 type DesktopConfig = ReturnType<typeof readDesktop>;
 
+/** Reads the file that the server publishes for a desktop's softphone. */
 export function desktopConfig(document: XmlDocument, missing: OnMissing): DesktopConfig {
   const config = within('data', readDesktop)(find(DESKTOP_ROOT, document));
   const { sipUser, sipNetwork } = config;

@@ -116,6 +116,7 @@ const readMobile = record({
 
 type MobileConfig = ReturnType<typeof readMobile>;
 
+/** Reads the file that the server publishes for a phone's softphone. */
 export function mobileConfig(document: XmlDocument, missing: OnMissing): MobileConfig {
   const root = MOBILE_ROOTS.flatMap((name) => find(name, document));
   const config = within('data', readMobile)(root);

@@ -18,7 +18,7 @@ const NO_IDENTITY = {
   assistant: 'MISSING_USERID_OR_PHONENUMBER_PARAMETER_IN_ASSISTANT',
 } as const;
 
-/** What the host asks for. */
+/** For the host: who is whose manager or assistant, and how a manager's calls are filtered. */
 export class HostRequests extends ManagerPart<CManagerAssistantManager> {
   /** `isRepeated` where nobody has asked: it is read again at the next connection. */
   @operation({ names: ['jsonObj', 'requestId'], called: true })

@@ -36,7 +36,10 @@ class KnownNumbers {
   readonly canonicalWithPrefix = new NumberForms();
 }
 
-/** Converting numbers. Every question is answered exactly once, and never before it has returned. */
+/**
+ * Turning numbers into the form that is dialled, or into the one that is kept. Every question is answered exactly once,
+ * and never before it has returned.
+ */
 export class NumberConversion extends ManagerPart<CNativeInterface> {
   #known = new KnownNumbers();
 

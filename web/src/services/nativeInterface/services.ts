@@ -38,7 +38,7 @@ interface Shared {
   sessionId: string;
 }
 
-/** The services that the host offers, each for the one who asks whether it is there or not. */
+/** The host's services, for the other managers. Each can be called, whether the host has it or not. */
 export function hostServices(manager: CNativeInterface) {
   function service<K extends keyof NativeApplication>(name: K): NativeApplication[K] | undefined {
     const isOptional = OPTIONAL.has(name);

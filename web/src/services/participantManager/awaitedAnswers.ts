@@ -1,7 +1,7 @@
 import type { CParticipantManager } from '.';
 import type { ParticipantInfo, ParticipantJson } from './participant';
 
-/** Stands before a presence query's request id in that of the completion made for it. */
+/** Begins the id of a request that identifies somebody for a presence query. The query's own id follows. */
 export const PRESENCEWITHCOMPLETEUSER_REQUESTNAME = 'QOR_MDW_getCollaborationPresence_With_completingUser_';
 
 /** The keys by which the server's event finds the request that it answers. */

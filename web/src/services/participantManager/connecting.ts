@@ -12,7 +12,7 @@ const RULE_REQUEST = 'CParticipantManager::onConnectionMgr_ConnectSuccess : getD
 /** Milliseconds after the start until those leave the store whom nobody has needed. */
 const PURGE_DELAY = 600_000;
 
-/** Keeping in step with the connection and the other managers. */
+/** Keeping what is known of people in step with the connection and the other managers. */
 export class Connecting extends ManagerPart<CParticipantManager> {
   override start(): void {
     const { manager } = this;

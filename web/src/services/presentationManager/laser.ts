@@ -9,8 +9,8 @@ import type { CPresentationManager } from '.';
 import { forLeaders } from './requests';
 
 /*
- * One member at a time holds the pointer. The members' clients agree on it among themselves: whoever takes it or gives it
- * back tells all others, and each remembers the holder, in the `laserOwner` of the documents.
+ * In a presentation one member at a time holds the pointer. The members' clients agree on it among themselves: whoever
+ * takes it or gives it back tells all others, and each remembers the holder, in the `laserOwner` of the documents.
  */
 
 /** Who points, or has pointed, and at which document, as his host names it. */

@@ -18,7 +18,7 @@ const OTHER_TYPES = [...MAIN_TYPES, 'MOBILE'];
 
 const madeId = (event: string) => `eventHandler_jebEvents_${event}_${freshTime()}`;
 
-/** Keeping in step with the connection, with the server, and with what the user has. */
+/** Keeping the user's routing in step with the connection, the server, and his devices and numbers. */
 export class RoutingChanges extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   #isComputerModeRead = false;

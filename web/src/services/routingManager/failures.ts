@@ -28,7 +28,7 @@ const CAUSES = [
   'UNAUTHORIZED_PROFILE',
 ] as const;
 
-/** These also come with "ERROR_" in front. */
+/** The causes that also come with "ERROR_" in front. */
 const COMMON_CAUSES = [
   'BAD_PARAMETER_VALUE',
   'UNAUTHORIZED',
@@ -49,7 +49,7 @@ const LABELS = new Map<string, ErrorLabel>([
   ...COMMON_CAUSES.map((cause) => [`ERROR_${cause}`, `ROUTING_${cause}`] as const),
 ]);
 
-/** Says in an error's record why the server has refused. */
+/** Says in an error's record why the server has refused a change of the user's routing. */
 export function explainRefusal(report: CErrorInterface, { cause, resultCode, destinationType }: ServiceError): void {
   const code = String(resultCode ?? '');
   const isMarked = code === 'SUCCESS' || code.includes('ERROR_');

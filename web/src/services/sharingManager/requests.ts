@@ -13,7 +13,7 @@ const DESKTOP = 'DESKTOP';
 
 const legRequestId = () => String(randomIntFromInterval(0, 2_345_983_527));
 
-/** What the host asks for. The legs tell what comes of it. */
+/** For the host: sharing an application, and viewing another member's. The legs in the call tell what comes of it. */
 export class SharingRequests extends ManagerPart<CSharingManager> {
   /** Begins to share something, under the request's id. The media address comes with "onSharingMgr_sessionOpened". */
   @operation({ names: ['params', 'requestId'], called: true, logged: true })

@@ -11,7 +11,7 @@ interface GroupReference {
 
 const ROLES: readonly (string | undefined)[] = ['SUPERVISOR', 'SUPERVISED', 'BOTH'];
 
-/** What the host asks for beside the groups themselves. */
+/** For the host: logging in to groups and out, and asking what their members do at the phone. */
 export class HostRequests extends ManagerPart<CSupervisionManager> {
   @operation({ names: ['requestId'], called: true, logged: true })
   getCapabilities(requestId?: string): void {

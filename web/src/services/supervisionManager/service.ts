@@ -5,7 +5,7 @@ export const SERVICE = 'ZUKSupervision';
 
 const MADE = 'QOR_MDW_SupervisionManager_';
 
-/** An id for what nobody has asked for. It may reach the host. */
+/** A request id for what the manager itself asks the server for. It may reach the host. */
 export function madeId(purpose = ''): string {
   return `${MADE}${purpose && `${purpose}_`}${freshTime()}`;
 }

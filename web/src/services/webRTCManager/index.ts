@@ -12,7 +12,7 @@ const EVENTS = {
   onWebRTCMgr_newClientMessage: event<[{ sender: CParticipant | string; message: ClientData }]>(),
 };
 
-/** Marks the messages between clients that carry such data. */
+/** Marks the messages between clients that carry WebRTC data. */
 const HEADER = 'webRTCManager';
 
 /** Carries data between the front ends of different users, for their WebRTC connections. It reads nothing of them. */

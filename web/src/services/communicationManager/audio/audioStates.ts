@@ -23,7 +23,7 @@ import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
 import { matchMicrophone } from './computerSessions';
 import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser';
 
-/** How the machine came into its state. */
+/** How the user's audio in a call came into its state. */
 export interface Entered {
   readonly event: AudioEvent;
   readonly from: AudioState;

@@ -5,7 +5,7 @@ import type { CConversationContext } from '../context';
 /** Milliseconds until the server has dropped a leg. */
 const DROPPING = 800;
 
-/** Has the server drop the user's hidden leg. False when he has none. */
+/** A leg of the type "hidden" keeps the user out of a call's messages. Has the server drop it. False without one. */
 export function dropHiddenLeg({ conversation, manager }: CConversationContext): boolean {
   const leg = conversation?.call.getMyId('hidden');
   if (!leg) return false;
@@ -15,7 +15,7 @@ export function dropHiddenLeg({ conversation, manager }: CConversationContext): 
   return true;
 }
 
-/** A hidden leg keeps the user out of the messages: it goes, and he comes back into them. False when he has none. */
+/** The same, and he comes back into the messages. */
 export function replaceHiddenLeg(context: CConversationContext): boolean {
   const { id, manager } = context;
   if (!dropHiddenLeg(context)) return false;

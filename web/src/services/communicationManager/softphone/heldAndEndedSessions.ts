@@ -9,7 +9,7 @@ import { forgetTold, relink, unlink } from './sipLink';
 
 const NO_MEDIA = { audio: false, video: false };
 
-/** The softphone has put the others on hold. */
+/** The softphone has put the other party of a session on hold. */
 export function sessionHeld(manager: CCommunicationManager, { sessionId }: SessionEvent): void {
   const record = manager.getSipContext(sessionId);
   if (record?.state !== 'SIP_Connected') return;

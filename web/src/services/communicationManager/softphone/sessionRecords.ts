@@ -6,7 +6,7 @@ import { mainDeviceState } from '../devices';
 import { CLocalSIPConversationContext } from '../records';
 import { isHungUp } from './sipLink';
 
-/* What the steps of `softphoneSessions.ts` have in common. */
+/* The records of the softphone's sessions, and the server calls that they belong to. */
 
 /** What the softphone tells of one of its sessions. */
 export type SessionEvent = SipInfos & { readonly sessionId: string };
