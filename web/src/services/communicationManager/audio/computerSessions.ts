@@ -22,9 +22,13 @@ export function leaveComputer(context: CConversationContext, device: string | un
   unlink(context);
 }
 
-/** The session of a desk phone's calls is muted as the host shows it for the one in which the user talks now. */
+/**
+ * One session carries all calls of the desk phone: it is muted as the host shows it for the one in which the user talks. The
+ * others wait until he comes to them.
+ */
 export function matchMicrophone(context: CConversationContext): void {
-  const { manager, participantsStatus } = context;
+  const { manager, participantsStatus, audioFsm } = context;
+  if (audioFsm.current !== 'Conversation') return;
   const record = manager.getSipContext(hiddenSession(context));
   const isMuted = participantsStatus[manager.me.userId ?? '']?.sipMuted === true;
   if (!record || record.isMuted === isMuted) return;

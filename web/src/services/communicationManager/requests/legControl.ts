@@ -4,6 +4,7 @@ import { continued, operation } from '../../../infrastructure/operation';
 import type { TelephonicCall } from '../../../infrastructure/records/telephonicState';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
+import { matchMicrophone } from '../audio/computerSessions';
 import { changeOwnStatus, tellOwnStatus } from '../audio/ownStatus';
 import { audioLegs } from '../legs';
 import { audioLegsOf, findMember } from '../parties';
@@ -31,14 +32,10 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
       logger.warn(this.logCategory, `The phone has no session to mute for the call ${callId}`);
       return;
     }
-    // Another call may have the session meanwhile: he is muted when he comes back to this one.
-    const isWaiting = context?.audioFsm.current === 'OnHold' && hiddenSession(context) === session;
-    if (!isWaiting) {
-      softphoneOf(manager)?.Mute(session, true, mute);
-      const record = manager.getSipContext(session);
-      if (context && record) record.isMuted = mute;
-    }
-    if (context && changeOwnStatus(context, 'sipMuted', mute)) tellOwnStatus(context);
+    const isNews = !!context && changeOwnStatus(context, 'sipMuted', mute);
+    if (context && hiddenSession(context)) matchMicrophone(context);
+    else softphoneOf(manager)?.Mute(session, true, mute);
+    if (isNews) tellOwnStatus(context);
   }
 
   @operation({ names: ['participant', 'callId', 'requestId'], called: true, logged: true })
