@@ -254,3 +254,41 @@ test.each(['hangs up', 'declines'])('what he %s during a break is over when it e
   const shown = events().filter(([name]) => /Invitation$|MediaOpened|newComm/.test(name.replace('closeInv', '')));
   expect([company.calls.callsOf('bo'), shown]).toEqual([[], []]);
 });
+
+test('a later call in the same conversation goes on, though the exchange has not said that the last one is over', async () => {
+  const { manager, talkTo, company, asked } = await startAtComputer('NOMADIC_SIP');
+  const callId = await talkTo('bo');
+  const [al, bo] = ['al@example.com', 'bo@example.com'];
+  const begin = async (type: 'im' | 'audio') => {
+    const { conversations } = company;
+    conversations.change(() => {
+      const conversation = conversations.begin(bo, callId);
+      for (const userid of [al, bo]) {
+        const deviceId = userid === al && type === 'audio' ? '5000' : undefined;
+        conversations.addLeg(conversation, { type, userid, creator: bo, state: 'ACTIVE', deviceId });
+      }
+    });
+    await seconds(1);
+  };
+  await begin('im');
+  company.session.pushTo('al', 'AddIM', callId, '', bo, 'Bo', al, 'Hello', false, 7, 'text/plain');
+  await seconds(1);
+  company.route('/api/services/ZukTelephony', (_request, reply) => void setTimeout(reply.cut, 3000));
+  manager.releaseCall(callId);
+  await seconds(1);
+  expect(company.calls.callsOf('al')).toEqual([]);
+  await begin('audio');
+  asked();
+  await seconds(30);
+  expect(asked().filter((line) => line.startsWith('softphone'))).toEqual([]);
+  expect(manager.getConversationContext(callId)?.audioFsm.current).toBe('Conversation');
+});
+
+test("the softphone's own call goes on when he hangs up one of his desk phone that no server can hear of", async () => {
+  const { manager, talkTo, company, told, softphone } = await startCalling({ company: pyxCompany(), plug: () => {} });
+  softphone.begin({ id: 'sip9', state: 'DIALING', party: '+49301234567' });
+  softphone.change('sip9', 'ACTIVE');
+  const callId = await talkTo('bo', '5000');
+  company.reachable = false;
+  expect(await told(() => manager.releaseCall(callId), 30)).toEqual([]);
+});

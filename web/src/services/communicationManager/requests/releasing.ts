@@ -49,7 +49,8 @@ function canBeLeft({ root }: CCommunicationManager, callRef: string | undefined)
  */
 function endHiddenSession(context: CConversationContext): void {
   const { manager, pyxCorrelation } = context;
-  const { realSIPSessionId: session } = pyxCorrelation;
+  // Otherwise the softphone has calls of its own.
+  const session = manager.isNomadic_sipModeCurrentlyUsed() && pyxCorrelation.realSIPSessionId;
   const others = Object.values(manager.conversationContexts).filter((other) => other !== context);
   if (session && !others.some((other) => ownSession(other) === session)) softphoneOf(manager)?.HangupCall(session);
 }
@@ -178,7 +179,8 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     const align = continued(this, (error?: ServiceError) => {
       const { resultCode, comment } = error ?? {};
       if (error) logger.warn(this.logCategory, `The call ${callId} can't be left : ${resultCode} ${comment}`);
-      if (error && isUnanswered(error)) endHiddenSession(context);
+      // He may have called again meanwhile.
+      if (error && isUnanswered(error) && manager.myAudio(callId) === leg) endHiddenSession(context);
       const isUnknown = resultCode === 'ERROR_SERVICE' && comment?.includes('Call Reference not found');
       if (!error || isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, leg, callRef));
     });
