@@ -88,18 +88,23 @@ export const MANAGERS = Object.fromEntries(
   Object.entries(ROWS).map(([slot, row]) => [slot, { readiness: slot, category: slot, ...row }]),
 ) as Record<ManagerSlot, ManagerRow>;
 
-/**
- * The order in which the managers behind the common three (connection, participants, system) are mocked and
- * initialised. Hosts see it, by what each one's start sends and logs. The viewer is only initialised, where somebody
- * has put one into its slot.
- */
-export const ASSEMBLY_ORDER = [
+/** Started on every front end but the one for unit tests. */
+export const USUAL_MANAGERS = [
   'directorySearchManager',
   'communicationManager',
   'messagingManager',
   'routingManager',
   'meetingManager',
   'historyManager',
+] as const;
+
+/**
+ * The order in which the managers behind the common three (connection, participants, system) are mocked and
+ * initialised. Hosts see it, by what each one's start sends and logs. The viewer is only initialised, where somebody
+ * has put one into its slot.
+ */
+export const ASSEMBLY_ORDER = [
+  ...USUAL_MANAGERS,
   'sharingManager',
   'viewerForApplicationsSharingManager',
   'nativeInterface',
@@ -115,6 +120,3 @@ export const ASSEMBLY_ORDER = [
   'newsReaderMgr',
   'nativeApp',
 ] as const;
-
-/** Started on every front end but the one for unit tests. */
-export const USUAL_MANAGERS = ASSEMBLY_ORDER.slice(0, 6);

@@ -51,9 +51,9 @@ import { CommunicationState } from './state';
  * Each server call has a context, `context.ts`, which says what the host has been told and how the user's audio stands; a
  * session of the phone's softphone and the cellular call have a record of their own, `records.ts`.
  *
- *   the pipe ──> conversations ──> context ──> callUpdate ──> audioUpdates ──> audioMachine ──> audioStates
- *                                     │            └─> participantStatus, dynamicCapabilities ──> allowedOperations
- *                                     └─> messages, serverErrors
+ *   a call of the data model ──> context ──> callUpdate ──> audioUpdates ──> audioMachine ──> audioStates
+ *                                   │            └─> participantStatus, dynamicCapabilities ──> allowedOperations
+ *                                   └─> messages, serverErrors           conversations makes the contexts, and ends them
  *   the softphone ──> softphoneSessions ──> sipCorrelation, pyxCorrelation ──> context        cellularCall ──> context
  *   all of them ──> callEvents, participantEvents, messages, notices ──> the host
  *
