@@ -27,8 +27,10 @@ export function leaveComputer(context: CConversationContext, device: string | un
  * others wait until he comes to them.
  */
 export function matchMicrophone(context: CConversationContext): void {
-  const { manager, participantsStatus, audioFsm } = context;
-  if (audioFsm.current !== 'Conversation') return;
+  const { id, manager, participantsStatus, audioFsm } = context;
+  // After a break, a call that is on hold first counts as one in which he talks.
+  const isHeld = manager.myAudio(id)?.['jeb.state'] === 'HELD';
+  if (audioFsm.current !== 'Conversation' || isHeld) return;
   const record = manager.getSipContext(hiddenSession(context));
   const isMuted = participantsStatus[manager.me.userId ?? '']?.sipMuted === true;
   if (!record || record.isMuted === isMuted) return;

@@ -139,7 +139,28 @@ test('whoever has muted himself in one call of his desk phone is heard in the ne
   const goOn = () => {
     softphone.end('sip1');
     softphone.begin({ id: 'sip2', state: 'ACTIVE', party: '5001' });
-    company.calls.act('bo', 'hold');
+    company.calls.act('al', 'startRecord');
   };
   expect(await muted(goOn)).toEqual(['softphone Mute sip2 true true']);
+});
+
+test('whoever has muted himself stays so when another call of his is told that is on hold', async () => {
+  const { manager, talkTo, told, company, root } = await startAtComputer('NOMADIC_SIP');
+  const callId = await talkTo('bo');
+  manager.muteCall(callId, true);
+  // While the connection is broken he answers somebody else at his desk phone, and comes back.
+  company.reachable = false;
+  company.session.pipe?.cut();
+  await seconds(1);
+  company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5000' });
+  await seconds(1);
+  company.calls.act('al', 'answer');
+  company.calls.act('al', 'retrieve');
+  company.reachable = true;
+  const comeBack = () => root.connectManager.checkNetworkConnection();
+  expect((await told(comeBack, 30)).filter((line) => line.includes('Mute'))).toEqual([]);
+  expect(Object.values(manager.conversationContexts).map(({ MDWCallState }) => MDWCallState)).toEqual([
+    'Conversation',
+    'Hold',
+  ]);
 });
