@@ -49,8 +49,8 @@ usePlatform(
   }),
 );
 root = new CIDroidMain(login).qor;
-// A second interrupt changes nothing: a logout ends soon, whatever the server does.
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, stop);
+// SIGHUP comes from a closed terminal. A second signal changes nothing: a logout ends soon, whatever the server does.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop);
 // Whoever read the events has gone.
 process.stdout.on('error', stop);
 
