@@ -208,7 +208,8 @@ export class WebServices {
     }
     const path = service === LOCATOR ? '2009/10/01/zuk/locatorServiceSchema' : SERVICES[service]?.[version];
     const body = find('Body', parseXml(request.body).document)[0]?.firstChild as Question['body'] | null | undefined;
-    if (!path || body?.namespaceURI !== `http://${PRIVATE}/ruv/ns/${path}`) {
+    // Before it stands the host name for which the middleware has been built.
+    if (!path || !body?.namespaceURI?.endsWith(`/ruv/ns/${path}`)) {
       reply.send(500, serialize(el('Fault', { faultstring: `Not a question to ${request.path}` })));
       return;
     }

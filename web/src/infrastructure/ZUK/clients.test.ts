@@ -67,7 +67,7 @@ test('a SOAP client asks in the name of session and user, and gives the outcome'
   expect(get?.body).toContain(
     `<getNamesRequest xmlns="${namespaceUri('/v2')}">${session}<loginName>&lt;al&gt;</loginName><owner>a&amp;b</owner></getNamesRequest>`,
   );
-  expect(set?.body).toContain(` xmlns:p="${namespaceUri('/p')}"`);
+  expect(set?.body).toContain(' xmlns:p="http://uc.example.com/p"');
   expect(set?.body).toContain(`${session}<name>x</name>`);
   expect(set?.headers['soapaction']).toBe('getNames');
 });

@@ -1,0 +1,32 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { statSync } from 'node:fs';
+import { expect, onTestFinished, test } from 'vitest';
+
+/** When the app's own script was built, if it has been. */
+const built = () => statSync('web/middleware.js', { throwIfNoEntry: false })?.mtimeMs;
+
+test('npm start shows a call where nobody is at a terminal, logs out at a signal, and leaves the app its build', async () => {
+  const before = built();
+  // Whoever builds for an app may have this set everywhere.
+  const env = { ...process.env, NAMESPACE_AUTHORITY: 'schemas.example.org' };
+  const npm = spawn('npm', ['start'], { env, stdio: ['ignore', 'pipe', 'inherit'], detached: true });
+  let output = '';
+  npm.stdout.on('data', (piece) => {
+    output += piece;
+  });
+  const ended = once(npm, 'close');
+  onTestFinished(() => {
+    try {
+      process.kill(-(npm.pid as number), 'SIGKILL');
+    } catch {
+      // All have ended, as they should.
+    }
+  });
+  await expect.poll(() => output, { timeout: 15_000 }).toContain('onComMg_newCommunication');
+  npm.kill('SIGTERM');
+  // The output ends with the last process that holds it.
+  expect(await ended).toEqual([0, null]);
+  expect(output.trimEnd().split('\n').at(-1)).toContain('onConnectionMgr_Disconnect {"cause":"LOGOUT"');
+  expect(built()).toBe(before);
+}, 60_000);
