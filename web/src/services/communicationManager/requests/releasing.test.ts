@@ -222,17 +222,25 @@ test('without a connection the call ends on the phone, and at the server once it
 
 test('behind a call of the desk phone the microphone closes, though the exchange hears of nothing', async () => {
   const { manager, talkTo, company, told, root } = await startAtComputer('NOMADIC_SIP');
-  const hangUp = (callId: string) => told(() => manager.releaseCall(callId), 5);
+  const hangUp = (callId: string) => told(() => manager.releaseCall(callId), 10);
   const isConnected = vi.spyOn(root.connectManager, 'isQadConnected').mockReturnValue(false);
   // The exchange hears of it, and ends the session with its last call.
   const asked = await hangUp(await talkTo('bo'));
   expect([asked[0]?.split(' ')[1], asked.join().includes('softphone')]).toEqual(['dropMe', false]);
   isConnected.mockRestore();
 
+  const only = await talkTo('bo');
+  company.reachable = false;
+  expect(await hangUp(only)).toEqual(['softphone HangupCall sip2']);
+  company.reachable = true;
+  await seconds(60);
+  // With two calls the session ends after the second one. By then the break is known, and the exchange isn't asked.
   const [first, second] = [await talkTo('bo'), await talkTo('cy', '5000')];
   company.reachable = false;
   expect(await hangUp(first)).toEqual([]);
-  expect(await hangUp(second)).toEqual(['softphone HangupCall sip2']);
+  const state = vi.spyOn(root.connectManager, 'zukConnectionState', 'get').mockReturnValue('reconnecting');
+  expect(await hangUp(second)).toEqual(['softphone HangupCall sip3']);
+  state.mockRestore();
   company.reachable = true;
   await seconds(60);
   expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
