@@ -41,11 +41,11 @@ test('no key goes out after the web-service session has been lost for a moment',
   const lose = () => {
     company.web.loseSessions();
     manager.library.zukProtocol.doKeepAliveZUK();
-    press('12');
-    setTimeout(press, 100, '34');
+    press('123');
+    setTimeout(press, 100, '45');
   };
   expect((await told(lose, 20)).filter((text) => text.includes('Dtmf'))).toEqual([sent(1)]);
-  expect(await told(() => press('5'))).toEqual([sent(5)]);
+  expect(await told(() => press('6'))).toEqual([sent(6)]);
 });
 
 test("the softphone's own session carries the keys of a desk phone's call", async () => {
