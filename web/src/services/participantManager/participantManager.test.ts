@@ -265,7 +265,11 @@ test('a favourite is made of his contact, and takes the place of whom was kept',
 });
 
 test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: object | null]>([
-  ['a colleague who is known', { userId: 'BO@example.com', phoneNumbers: ['1'] }, { type: 'USER', login: 'bo' }],
+  [
+    'a colleague who is known, though the number is somebody else’s',
+    { userId: 'BO@example.com', phoneNumbers: ['0891'] },
+    { type: 'USER', login: 'bo' },
+  ],
   ['whose number it is', { mails: ['zoe@x.org'], phoneNumbers: ['5001'] }, { type: 'USER', login: 'bo' }],
   [
     'who is meant, at his first number, though the second one is somebody else’s',
@@ -292,7 +296,7 @@ test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: o
   ['nobody, where a login is a stranger', { login: 'who' }, { type: 'PENDING' }, null],
   ['nobody, where there is nothing to call', { login: 'bo2', phoneNumbers: [] }, undefined],
 ])('to be called: %s', async (_name, entry, atOnce, later) => {
-  for (const text of ['5001', 'zoe@x.org']) people.party(text);
+  for (const text of ['5001', '0891', 'zoe@x.org']) people.party(text);
   await seconds(1);
   const found = vi.fn();
   const party = people.getParticipantToPassA_Call(entry, found);
