@@ -115,9 +115,12 @@ test('a call that is transferred while it rings still shows at a PYX user', asyn
   const { context, update } = begin('c1', 'IncomingRingInProgress');
   context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = true;
   const ringing = [AL, [...READY, `creator=${BO}`]] as const;
-  const call = ['jeb.callData.state=RINGING_INCOMING', 'jeb.removedParticipantId=5001'];
-  expect(await update(call, [...ringing])).toBe('IncomingRingInProgress');
-  expect(await update([...call, 'jeb.cause=TRANSFERRED'], [...ringing])).toBe('IncomingRing');
+  const without = (number: string, ...pairs: string[]) =>
+    update(['jeb.callData.state=RINGING_INCOMING', `jeb.removedParticipantId=${number}`, ...pairs], [...ringing]);
+  expect(await without('5001')).toBe('IncomingRingInProgress');
+  // The caller is still there.
+  expect(await without('5002', 'jeb.cause=TRANSFERRED')).toBe('IncomingRingInProgress');
+  expect(await without('5001', 'jeb.cause=TRANSFERRED')).toBe('IncomingRing');
 });
 
 test('a call that the user has given up meanwhile is dropped as it begins', async () => {
