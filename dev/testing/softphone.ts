@@ -274,9 +274,11 @@ export function plugInForDeskPhone(softphone: TestSoftphone, { calls, conversati
       if (session?.id === id) softphone.change(id, 'ACTIVE');
     });
   };
-  const end = ({ id }: { id: string }) => {
+  const end = (ending: { readonly id: string }) => {
+    // He may have dialled meanwhile in vain, and another one rings.
+    if (session !== ending) return;
     session = undefined;
-    softphone.end(id);
+    softphone.end(ending.id);
     follow();
   };
 
