@@ -5,9 +5,7 @@ import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
 import { endsAudio, hasAudio } from '../legs';
 import { softphoneOf } from '../softphone/sessionRecords';
-
 import { hasSession, hiddenSession, linkMissingSession, linkSession } from '../softphone/sipLink';
-
 import { stopWatchdog } from './audioEnd';
 import type { AudioState } from './audioMachine';
 import { matchMicrophone } from './computerSessions';
