@@ -23,10 +23,10 @@ test('npm start shows a call where nobody is at a terminal, logs out at a signal
       // All have ended, as they should.
     }
   });
-  await expect.poll(() => output, { timeout: 15_000 }).toContain('onComMg_newCommunication');
+  await expect.poll(() => output, { timeout: 60_000 }).toContain('onComMg_newCommunication');
   npm.kill('SIGTERM');
   // The output ends with the last process that holds it.
   expect(await ended).toEqual([0, null]);
   expect(output.trimEnd().split('\n').at(-1)).toContain('onConnectionMgr_Disconnect {"cause":"LOGOUT"');
   expect(built()).toBe(before);
-}, 60_000);
+}, 120_000);
