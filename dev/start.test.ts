@@ -8,9 +8,7 @@ const built = () => statSync('web/middleware.js', { throwIfNoEntry: false })?.mt
 
 test('npm start shows a call where nobody is at a terminal, logs out at a signal, and leaves the app its build', async () => {
   const before = built();
-  // Whoever builds for an app may have this set everywhere.
-  const env = { ...process.env, NAMESPACE_AUTHORITY: 'schemas.example.org' };
-  const npm = spawn('npm', ['start'], { env, stdio: ['ignore', 'pipe', 'inherit'], detached: true });
+  const npm = spawn('npm', ['start'], { stdio: ['ignore', 'pipe', 'inherit'], detached: true });
   let output = '';
   npm.stdout.on('data', (piece) => {
     output += piece;

@@ -60,6 +60,8 @@ type Answers<Q, A> = A | Refusal | ((question: Q) => A | Refusal);
 /** The company's own address, and the one for users outside, behind a gate with credentials. */
 export const PRIVATE = 'uc.example.com';
 export const PUBLIC = 'gate.example.com';
+/** The host names for which the schemas may be named: the source's own, and the one that the build is given. */
+const AUTHORITIES = [PRIVATE, process.env['NAMESPACE_AUTHORITY']];
 export const GATE = { server: PUBLIC, username: 'outside', password: 'in!' };
 
 /** The gate lets in whoever knows its credentials; inside the company there is none. */
@@ -208,8 +210,7 @@ export class WebServices {
     }
     const path = service === LOCATOR ? '2009/10/01/zuk/locatorServiceSchema' : SERVICES[service]?.[version];
     const body = find('Body', parseXml(request.body).document)[0]?.firstChild as Question['body'] | null | undefined;
-    // Before it stands the host name for which the middleware has been built.
-    if (!path || !body?.namespaceURI?.endsWith(`/ruv/ns/${path}`)) {
+    if (!path || !body || !AUTHORITIES.some((host) => body.namespaceURI === `http://${host}/ruv/ns/${path}`)) {
       reply.send(500, serialize(el('Fault', { faultstring: `Not a question to ${request.path}` })));
       return;
     }
