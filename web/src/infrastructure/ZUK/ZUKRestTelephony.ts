@@ -10,7 +10,10 @@ type RestCall = Readonly<Record<string, unknown>> & { readonly callRef: string }
 
 const readCalls = each('calls', (call) => (isRecord(call) && call['callRef'] ? (call as RestCall) : undefined));
 
-/** Acts on the calls of the user's devices, as far as the REST services go. */
+/**
+ * The REST service for the calls of the user's devices. The middleware only sends digits with it, and asks to be called back;
+ * all else goes over `ZUKTelephony.ts`.
+ */
 @operations
 export class ZUKRestTelephony extends RestClient {
   #stateUrl = '';

@@ -33,8 +33,8 @@ interface SoapService {
   /** The actions that aren't repeated when their answer is missing. */
   readonly once?: readonly string[];
   /**
-   * What actions change that the user may soon change again: they aren't repeated over a newer change of the same. Where it
-   * is one of several things, the operation names it among its options.
+   * What each of these actions changes. When its answer is lost, the request isn't sent again if the user has changed the
+   * same thing since. Where an action changes one of several things, the operation names it among its options.
    */
   readonly changes?: Readonly<Partial<Record<string, string>>>;
 }

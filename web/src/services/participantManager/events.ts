@@ -60,6 +60,7 @@ export const EVENTS = {
   onParticipantMgr_participantGet: event<[{ requestId: string; participant: ParticipantJson | undefined }]>(),
   onParticipantMgr_newFavouriteRequest: event<[{ participant: ParticipantJson | undefined }]>(),
   onParticipantMgr_participantAdd: event<[Told]>(),
+  /** Also tells each change of somebody's presence. */
   onParticipantMgr_participantUpdate: event<[Told]>(),
   /** The participant comes with his old keys beside the new ones. */
   onParticipantMgr_participantKeysChanged: event<[{ participant: ParticipantInfo; requestId?: string }]>(),
@@ -67,6 +68,7 @@ export const EVENTS = {
     event<[{ requestId: string; isCompleted: boolean; participant?: ParticipantJson }]>(),
   onParticipantMgr_nativeUserUpdate: event<[Match]>(),
   onParticipantMgr_nativeUserUpdateWithSharedNumber: event<[SharedMatch]>(),
+  /** Answers the host's question for a presence. Its changes come with `onParticipantMgr_participantUpdate`. */
   onParticipantMgr_participantPresence: event<[PresenceTold]>(),
   onParticipantMgr_participantsPresence: event<[{ participantsInfo: PresenceTold[]; requestId?: string }]>(),
   onParticipantMgr_collaborationPresence: event<[PresenceAnswer]>(),

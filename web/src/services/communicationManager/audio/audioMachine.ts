@@ -1,7 +1,10 @@
 import type { CCall, Recipient } from '../../../infrastructure/model/conversation';
 import type { ParticipantInfo } from '../../participantManager';
 
-/** From where to where each event leads. What isn't here changes nothing, and happens in normal use. */
+/**
+ * From where to where each event leads. What isn't here changes nothing, and happens in normal use. Nothing fires
+ * `ev_makeHold`.
+ */
 const TRANSITIONS = [
   ['ev_makeCall', 'Idle', 'WaitMakeCallRinging'],
   ['ev_makeCallRinging', 'WaitMakeCallRinging', 'WaitOutgoingRing'],

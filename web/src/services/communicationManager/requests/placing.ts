@@ -78,7 +78,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     this.createCall(remoteParty, 'mt_audio', callId, requestId);
   }
 
-  /** The same: he comes with his voice only. */
+  /** He comes with his voice only, too. A conference bridge can be brought in as well. */
   @operation({ names: ['remoteParty', 'callId', 'requestId'], called: true, logged: true })
   addOneVideoParticipantMore(remoteParty: RemoteParty, callId: string, requestId?: string): void {
     this.#needCall(callId, 'addOneVideoParticipantMore');
