@@ -58,6 +58,17 @@ test.each<[name: string, ...steps: [step: () => void, isOther: boolean][]]>([
   ],
   ['a guest, and who comes after him', [login('al'), true], [join, true], [join, true], [login('al'), true]],
   ['stored data', [login('al'), true], [restoreOnly, false], [join, true], [restoreOnly, true], [login('al'), false]],
+  [
+    'stored data of a single sign-on, with a login by password since',
+    [signOn('AL@R', 'al'), true],
+    [signOn('BO@R', 'bo'), true],
+    [login('Al'), true],
+    [join, true],
+    [restoreOnly, true],
+    [signOn('al@r', 'al'), false],
+    [restoreOnly, false],
+    [signOn('BO@R', 'bo'), true],
+  ],
 ])('the notice that somebody else signs in: %s', async (_name, ...steps) => {
   const told: boolean[] = [];
   for (const [step] of steps) {

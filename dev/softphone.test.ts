@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { SIP_PASSWORD } from './server/services/deviceManagement';
-import { seconds, startMiddleware } from './testing/middleware';
-import { plugIn, startWithSoftphone } from './testing/softphone';
+import { PRIVATE } from './server/webServices';
+import { acceptServers, type Middleware, seconds, startMiddleware } from './testing/middleware';
+import { plugIn, startWithSoftphone, TestSoftphone } from './testing/softphone';
 
 test('a call rings, is answered on the phone and hung up', async () => {
   const { softphone, root, events, host } = await startWithSoftphone('localSipManager');
@@ -50,6 +51,26 @@ test('the next day the server is down, and the stored configuration serves', asy
   ]);
   expect(stored().join()).not.toContain(SIP_PASSWORD);
   for (const { host } of [today, tomorrow]) expect(host.log.join()).not.toContain(SIP_PASSWORD);
+});
+
+test('the softphone of a start without a server stays when its user signs on with a session', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+  const { company } = await startWithSoftphone({ folder });
+  const start = () => startMiddleware({ company, folder, address: '&device_name=QOR_MOBILE_ANDROID' });
+  const signOn = async ({ root }: Middleware) => {
+    acceptServers(root);
+    root.connectManager.loginWithSessionID('AL@REALM', company.web.openSession('al'), undefined, PRIVATE);
+    await seconds(10);
+  };
+  await signOn(await start());
+
+  const phone = await start();
+  const manager = phone.root.startedManager('localSipManager');
+  phone.root.connectManager.loginSipOnly();
+  await seconds(1);
+  new TestSoftphone(phone).register();
+  await signOn(phone);
+  expect([phone.root.connectManager.isQadConnected(), manager?.getSIPRegistrationStatus()]).toEqual([true, 'connect']);
 });
 
 test('a softphone that is plugged in rings for its user, and does at the exchange what it is told', async () => {

@@ -14,9 +14,9 @@ export interface Who {
 export class LastLogin {
   readonly #library: CCoreLibrary;
   #server = '';
-  #kerberosName = '';
-  /** The login names that he is known by. Nobody knows a guest. */
+  /** The login names that he is known by, and his Kerberos names. Nobody knows a guest. */
   readonly #names = new Set<string>();
+  readonly #kerberosNames = new Set<string>();
 
   constructor(library: CCoreLibrary) {
     this.#library = library;
@@ -24,7 +24,7 @@ export class LastLogin {
 
   is({ server = '', username = '', kerberosName = '' }: Who): boolean {
     if (!this.#library.zukProtocol.isSameServer(server, this.#server)) return false;
-    return username ? this.#names.has(lower(username)) : !!kerberosName && lower(kerberosName) === this.#kerberosName;
+    return username ? this.#names.has(lower(username)) : this.#kerberosNames.has(lower(kerberosName));
   }
 
   /** To be called once a login has been accepted, before anything is asked for it. True when it may bring somebody else. */
@@ -33,11 +33,11 @@ export class LastLogin {
     const isSame = this.is(who);
     if (!isSame) {
       this.#names.clear();
-      this.#kerberosName = '';
+      this.#kerberosNames.clear();
       this.#library.user.replace();
     }
     this.#server = server;
-    if (kerberosName) this.#kerberosName = lower(kerberosName);
+    this.learnKerberos(kerberosName);
     this.learn(username);
     return !isSame;
   }
@@ -45,6 +45,10 @@ export class LastLogin {
   /** The login name is his too, as the store or a server has told. */
   learn(username: string | undefined): void {
     if (username) this.#names.add(lower(username));
+  }
+
+  learnKerberos(kerberosName: string | undefined): void {
+    if (kerberosName) this.#kerberosNames.add(lower(kerberosName));
   }
 }
 

@@ -18,6 +18,8 @@ export class StoredUser extends ManagerPart<CQORConnectMgr> {
         return;
       }
       if (lastLogin.take(owner)) sessionServer.endOldPipe();
+      // He may sign on with a session later, and say no other name then.
+      tables.findKerberosNames(library.user.whileCurrent((name) => lastLogin.learnKerberos(name)));
       // Whoever was here meanwhile may have had none.
       tables.nameAgain();
       root.participantManager.restoreLocalParticipant(requestId);

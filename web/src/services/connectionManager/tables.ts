@@ -13,6 +13,11 @@ interface Owner extends Who {
   readonly loginName?: string;
 }
 
+/** What is kept of one, by his Kerberos name. */
+interface KerberosUser {
+  readonly username?: string;
+}
+
 /**
  * The tables of the signed-in user. Their owners fill them; they are named here, at each login. Two tables are kept here:
  * one tells a single sign-on which login name a Kerberos user has, before the server does; the other one whose tables a
@@ -98,7 +103,7 @@ export class UserTables {
     this.#library.localStorage.getItem(
       this.#kerberos,
       kerberosName ?? '',
-      (row) => done((row?.data as { username?: string } | undefined)?.username),
+      (row) => done((row?.data as KerberosUser | undefined)?.username),
       (failure, error) => {
         const errors = `${JSON.stringify(failure)} ${JSON.stringify(error)}`;
         const text = `No informations for the Kerberos user: ${kerberosName} ${errors}`;
@@ -106,6 +111,18 @@ export class UserTables {
         done();
       },
     );
+  }
+
+  /** Gives each Kerberos name with which the owner has ever signed on to his account. */
+  findKerberosNames(learn: (kerberosName: string) => void): void {
+    const { server, username, loginName = username } = this.#owner;
+    if (!loginName) return;
+    this.#library.localStorage.getAll(KERBEROS_TABLE + server, (rows) => {
+      for (const { id, data } of Object.values(rows)) {
+        const user = data as KerberosUser | undefined;
+        if (user?.username?.toLowerCase() === loginName.toLowerCase()) learn(id);
+      }
+    });
   }
 
   purgeKerberos(): void {
