@@ -386,7 +386,7 @@ function refuseSignIns(...reason: [] | [string, string]) {
   return () => Object.assign(session, { identify });
 }
 
-test('a refused sign-in is told once, and repeated with the next web-service session only', async () => {
+test('a first sign-in that is refused is told once, and repeated with the next web-service session only', async () => {
   const accept = refuseSignIns('operator', 'user_unknown');
   await logIn();
   company.session.pipe?.end();
@@ -396,15 +396,54 @@ test('a refused sign-in is told once, and repeated with the next web-service ses
   company.web.loseSessions();
   await seconds(300);
   expect(news().at(-1)).toBe('ConnectSuccess al');
+});
 
-  refuseSignIns('operator', 'user_unknown');
+test.each([
+  ['', () => {}, ['ConnectSuccess al again kept']],
+  [
+    ', also with a new web-service session',
+    () => company.web.loseSessions(),
+    ['Disconnect ZUK_BREAKDOWN ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'ConnectSuccess al again'],
+  ],
+  [
+    ', also after a new search for the servers',
+    () => root.connectManager.getServers(PRIVATE, undefined, true),
+    ['Disconnect LOGOUT logout', 'ServersInfosLoaded', 'ConnectSuccess al again'],
+  ],
+])('whoever was in is told once that he is refused, and tried until he is in again%s', async (_name, step, told) => {
+  await logIn();
+  const accept = refuseSignIns('buddies', 'not_available');
   company.session.pipe?.cut();
-  await seconds(2000);
-  expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectError QAD']);
+  await seconds(60);
+  heard.splice(0, heard.indexOf('ConnectError QAD') + 1);
+  const before = company.session.commands.length;
+  step();
+  await seconds(3600);
+  const signIns = company.session.commands.slice(before).filter(({ action }) => action === 'signin');
+  expect(signIns.length).toBeGreaterThan(3600 / 52);
+  expect(signIns.length).toBeLessThan(3600 / 30);
+  expect(signIns.every(({ fields }) => fields['external_auth_cookie'] && !fields['password'])).toBe(true);
+  // Nor does he see a sign-in whose end he isn't told.
+  expect(heard).not.toContain('initApplication LOGIN_IN_PROGRESS');
   accept();
-  company.web.loseSessions();
-  await seconds(300);
-  expect(news().at(-1)).toBe('ConnectSuccess al again');
+  await seconds(60);
+  expect(news()).toEqual(told);
+});
+
+test.each([
+  ['whoever has logged out', () => root.connectManager.logout()],
+  ['a guest', () => root.connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode })],
+])('%s is not signed in again after a refusal', async (_name, step) => {
+  await logIn();
+  const refuse = () => company.session.push('LoginFailed', 'buddies', 'not_available');
+  refuse();
+  await seconds(1);
+  step();
+  await seconds(5);
+  refuse();
+  const count = company.session.count('signin');
+  await seconds(600);
+  expect(company.session.count('signin')).toBe(count);
 });
 
 test('a refusal without a reason is tried forty times more', async () => {

@@ -13,7 +13,7 @@ import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './
  *     CHAOS=1000-1400 npx vitest run dev/days/signIns.test.ts
  */
 /** Days that once ended badly, each in its own way. */
-const KNOWN = [8, 32, 54, 79, 82, 84, 109, 155, 168, 256, 287, 306, 312, 347, 375, 383];
+const KNOWN = [8, 28, 32, 53, 54, 79, 82, 84, 92, 109, 155, 168, 256, 258, 287, 306, 312, 347, 375, 383];
 
 const PASSWORDS = { al: 'geheim-al', bo: 'geheim-bo' };
 /** What the host has asked for last. */
@@ -136,17 +136,19 @@ async function live(seed: number): Promise<Day> {
     const success = told.map(isSuccess).lastIndexOf(true);
     const end = told.slice(success + 1).find((event) => event.name === 'ConnectError' || isLogout(event));
     const { zuk, qad } = connectManager.getConnectionMode();
-    // Whoever was in on both channels stays in, unless a server has refused him.
-    const isFinal = success < 0 || wasRefused || wish.kind !== 'login' || !zuk || !qad;
+    // Whoever was in on both channels is in again, even if a server has refused him meanwhile.
+    const isFinal = success < 0 || wish.kind !== 'login' || !zuk || !qad;
     return end !== undefined && isFinal;
   }
 
   // What happens
 
-  let wasRefused = false;
+  const { identify } = company.session;
   function refuse(): void {
-    wasRefused = true;
-    const reason = pick<[string?, string?]>(['operator', 'unknown'], ['timeout'], [], ['x', 'no_login_cookie']);
+    const shut: [string, string] = ['buddies', 'not_available'];
+    const reason = pick<[string?, string?]>(['operator', 'unknown'], ['timeout'], [], ['x', 'no_login_cookie'], shut);
+    // It lets nobody in until all is well.
+    if (reason === shut) company.session.identify = () => shut;
     company.session.push('LoginFailed', ...reason);
   }
   function switchChannel(): void {
@@ -231,7 +233,6 @@ async function live(seed: number): Promise<Day> {
   login(true);
   for (let episode = 0; episode < 3 && !problems.length; episode++) {
     isCalm = chance(0.3);
-    wasRefused = false;
     for (let count = upTo(16); count > 0; count--) {
       happen(deeds, note);
       await seconds(upTo(0, 0.002, 0.01, 0.05, 0.3, 2, 5, 10, 30, 100, 400, 3000));
@@ -239,6 +240,7 @@ async function live(seed: number): Promise<Day> {
     note('all is well');
     isCalm = true;
     weather.clear();
+    company.session.identify = identify;
     if (isWaitedFor) goOn();
     const { requests } = weather;
     for (let minute = 0; minute < 75; minute++) {

@@ -85,7 +85,7 @@ export class Connection extends Undertaking {
     for (const timer of [this.getServersTimer, this.qadReloginTimer, this.networkTimer]) {
       timer._clearTimeout('login or logout');
     }
-    this.sessionServer.cancelSuccess();
+    this.sessionServer.beginAnew();
   }
 
   /** Whoever has logged out says who he is before he is signed in again. */

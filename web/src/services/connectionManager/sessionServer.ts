@@ -26,6 +26,8 @@ export class SessionChannel {
   /** The server has refused the last sign-in, so that there is no pipe to repair. */
   #isRefused = false;
   #isGuest = false;
+  /** What the server has said of the user since he logged in: nothing yet, or whether he was in and has been refused since. */
+  #standing: 'new' | 'in' | 'refused' = 'new';
   /** The managers have been told to load since the last fresh sign-in. */
   #hasLoaded = false;
   #success: ReturnType<typeof setTimeout> | undefined;
@@ -58,6 +60,8 @@ export class SessionChannel {
     const onLoginError = handle('onQadLoginError', this.#onLoginError.bind(this), 'login');
     const onLogout = handle('onQadLogout', this.#onLogout.bind(this), 'logout');
     const onLoginInProgress = handle('onQadLoginInProgress', () => {
+      // The host wouldn't hear how it ends.
+      if (this.#standing === 'refused') return;
       this.#connection.root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'LOGIN_IN_PROGRESS' }]);
     });
     const onAccountChanged = handle('onFrameworkAccountInfoChanged', ({ USER_INFOS }: { USER_INFOS: Account }) =>
@@ -138,9 +142,10 @@ export class SessionChannel {
     this.#connection.library.server.logOut();
   }
 
-  /** Nobody hears of a success that a login or logout has overtaken. */
-  cancelSuccess(): void {
+  /** A login or logout begins. Nobody hears of a success that it has overtaken. */
+  beginAnew(): void {
     clearTimeout(this.#success);
+    this.#standing = 'new';
   }
 
   /** Ends the pipe of whoever was signed in, before somebody else signs in. */
@@ -171,7 +176,7 @@ export class SessionChannel {
     };
     root.participantManager.restoreLocalParticipant('requestId');
     library.buddies.restoreFavouritesLocalStorage();
-    this.cancelSuccess();
+    clearTimeout(this.#success);
     this.#success = setTimeout(() => {
       // After a break the next login leads here again.
       if (this.#connection.zuk.state === 'loggedin') {
@@ -186,7 +191,10 @@ export class SessionChannel {
     // The user has logged out before the server let him in.
     if (logout.wasAsked) return;
     const useridQad = root.participantManager.localParticipant.participant?.userid;
-    if (!this.#isGuest) this.#connection.lastLogin.learn(useridQad);
+    if (!this.#isGuest) {
+      this.#connection.lastLogin.learn(useridQad);
+      this.#standing = 'in';
+    }
     this.#isSigningIn = false;
     this.#isRefused = false;
     this.#connection.qadRetries = 0;
@@ -246,8 +254,10 @@ export class SessionChannel {
       !this.#isGuest &&
       (reason === 'timeout' || !reason || errorcode === 'no_login_cookie');
     if (!isRetryable) {
+      const isNews = this.#standing !== 'refused';
+      if (this.#standing !== 'new') this.#retryRefused();
       const error = { source: 'QAD', code: given(errorcode), comment: given(reason) };
-      this.#connection.send('onConnectionMgr_ConnectError', error);
+      if (isNews) this.#connection.send('onConnectionMgr_ConnectError', error);
     } else if (!reason && !errorcode) {
       if (qadRetries < MAX_LOGIN_RETRY) this.#retryUnexplained();
       else this.#giveUp();
@@ -262,12 +272,24 @@ export class SessionChannel {
     }
   }
 
+  /** A part of the server may be down: whoever was in is tried until he is in again, with the web services' session only. */
+  #retryRefused(): void {
+    const { zuk, qad, qadReloginTimer } = this.#connection;
+    this.#standing = 'refused';
+    const isReconnect = qad.enter('reconnecting');
+    const relogin = () => {
+      // Without a session he waits for the next one, which signs him in.
+      if (zuk.state === 'loggedin') this.signIn(undefined, undefined, isReconnect);
+    };
+    qadReloginTimer._setTimeout(relogin, reloginDelay());
+  }
+
   #retryUnexplained(): void {
     const relogin = () => {
       this.#connection.qadRetries++;
       this.signIn(undefined, undefined, true);
     };
-    this.#connection.qadReloginTimer._setTimeout(relogin, randomIntFromInterval(30, 50));
+    this.#connection.qadReloginTimer._setTimeout(relogin, reloginDelay());
     this.#connection.send('onConnectionMgr_Disconnect', {
       cause: 'QAD',
       code: 'QAD_CAN_NOT_SIGIN',
@@ -305,6 +327,11 @@ export class SessionChannel {
     const comment = reason === 'logout' ? error : unwanted;
     logout.ended(mode.zuk && zuk.state === 'loggedout', { cause: 'LOGOUT', code: reason, comment });
   }
+}
+
+/** Seconds. A server that comes back isn't asked by everybody at once. */
+function reloginDelay(): number {
+  return randomIntFromInterval(30, 50);
 }
 
 /** The address from its "://" on, without a port. */
