@@ -2,7 +2,7 @@ import { queryObjects } from 'node:v8';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
 import { CONNECTION_EVENTS } from './phone';
-import { GATE, PRIVATE } from './server/webServices';
+import { GATE, PRIVATE, Refusal } from './server/webServices';
 import {
   acceptServers,
   type HostEvent,
@@ -444,6 +444,23 @@ test.each([
   const count = company.session.count('signin');
   await seconds(600);
   expect(company.session.count('signin')).toBe(count);
+});
+
+test('a server that refuses each keep-alive gets a new login now and then, until it recovers', async () => {
+  await logIn();
+  news();
+  for (const code of ['ERROR_SERVICE', 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER']) {
+    company.web.soap('ZukApiFramework', 'restartSessionTimer', () => new Refusal(code));
+    company.session.pipe?.cut();
+    company.requests.length = 0;
+    await seconds(600);
+    const logins = company.requests.filter(({ headers }) => headers['soapaction'] === 'login').length;
+    expect(logins).toBeGreaterThan(20);
+    expect(logins).toBeLessThan(30);
+    company.web.soap('ZukApiFramework', 'restartSessionTimer');
+    await seconds(30);
+    expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectSuccess al again']);
+  }
 });
 
 test('a refusal without a reason is tried forty times more', async () => {

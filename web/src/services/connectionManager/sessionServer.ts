@@ -28,6 +28,8 @@ export class SessionChannel {
   #isGuest = false;
   /** What the server has said of the user since he logged in: nothing yet, or whether he was in and has been refused since. */
   #standing: 'new' | 'in' | 'refused' = 'new';
+  /** The web services have let him in, and refused the keep-alive of that session. */
+  #isUnkept = false;
   /** The managers have been told to load since the last fresh sign-in. */
   #hasLoaded = false;
   #success: ReturnType<typeof setTimeout> | undefined;
@@ -146,6 +148,7 @@ export class SessionChannel {
   beginAnew(): void {
     clearTimeout(this.#success);
     this.#standing = 'new';
+    this.#isUnkept = false;
   }
 
   /** Ends the pipe of whoever was signed in, before somebody else signs in. */
@@ -222,9 +225,12 @@ export class SessionChannel {
         this.#connection.note(failure);
         webServices.enter('reconnecting');
         zuk.resetSessionId();
-        zuk.doKeepAliveZUK();
+        // A new session may fail in the same way. The next regular keep-alive brings another.
+        if (!this.#isUnkept) zuk.doKeepAliveZUK();
+        this.#isUnkept = true;
         return;
       }
+      this.#isUnkept = false;
       // The pipe has broken meanwhile: its repair leads here again.
       if (qad.state !== 'loggedin') return;
       const ignoreReloadData = isQadReconnected && this.#hasLoaded;
