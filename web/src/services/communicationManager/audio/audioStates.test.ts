@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { Company } from '../../../../../dev/server/company';
+import { startCalling } from '../../../../../dev/testing/calling';
 import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
-import { pyxCompany } from '../../../../../dev/testing/routing';
+import { pyxCompany, pyxSoftphoneCompany } from '../../../../../dev/testing/routing';
 import { plugIn, startWithSoftphone } from '../../../../../dev/testing/softphone';
 import type { CCommunicationManager } from '..';
 import { CLocalSIPConversationContext } from '../records';
@@ -115,6 +117,37 @@ test('a cellular call is the line of a call that rings, unless somebody speaks o
   expect(await told(() => callFrom('bo', 'desk2'), 'audioMediaInvitation')).toEqual(['audioMediaInvitation']);
   expect([manager.gsmContext?.callId, contexts()[0]?.gsmId]).toEqual([contexts()[0]?.id, manager.gsmContext?.gsmId]);
 });
+
+test.each(['his phone', 'a PYX phone'])(
+  'a call that rings on %s and on his mobile is one call, on whichever he answers',
+  async (kind) => {
+    const company = kind === 'his phone' ? new Company() : pyxSoftphoneCompany();
+    const { devices } = company.people.hire('al');
+    if (kind === 'his phone') devices.push({ type: 'MOBILE', id: '7000', label: '', subType: '' });
+    const { manager, root, callFrom, events } = await startCalling({ company });
+    const cellular = (state: 'incoming' | 'connected' | 'disconnected') =>
+      root.nativeInterface.dispatch('onNativeInterface_GSMEvent', [{ state, number: '5001' }]);
+    /** What the host hears of the server's call. */
+    const answer = async (deviceId?: string) => {
+      const callId = await callFrom('bo');
+      cellular('incoming');
+      const gsmId = manager.gsmContext?.gsmId;
+      cellular(deviceId ? 'connected' : 'disconnected');
+      events();
+      // The server tells it before the softphone falls silent.
+      company.calls.act('al', 'answer', { deviceId });
+      await seconds(1);
+      const opened = events().flatMap(([name, info]) => (name === 'onComMg_callMediaOpened' ? [info] : []));
+      company.calls.act('bo', 'dropMe');
+      await seconds(1);
+      cellular('disconnected');
+      return { callId, gsmId, opened };
+    };
+    const { callId, gsmId, opened } = await answer('7000');
+    expect(opened).toMatchObject([{ callId, gsmId, localGSMUsed: true, localSipUsed: false }]);
+    expect((await answer()).opened).toMatchObject([{ localGSMUsed: false, localSipUsed: true }]);
+  },
+);
 
 test('on the desktop the host hears that a call is dialled before it rings', async () => {
   const { told, ask, company } = await startAtDesk({ frontEnd: { zukAccess: 'ui_qt', managersToStart: [] } });

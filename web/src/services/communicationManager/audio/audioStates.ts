@@ -226,17 +226,16 @@ function showAnswered(context: CConversationContext, from: AudioState, call: CCa
 function followAnswer(context: CConversationContext, from: AudioState, device: string): void {
   const { id, manager, SIPSessionId } = context;
   const { gsmContext, me } = manager;
-  const mobile = me.local.getMobileAndroidDevice();
-  if (mobile && !hasSession(context)) {
-    if (device !== mobile.id) context.gsmId = undefined;
-    else if (gsmContext) {
-      context.gsmId = gsmContext.gsmId;
-      gsmContext.callId = id;
-    }
-  }
   const isRinging = from === 'IncomingRing' && manager.getSipContext(SIPSessionId)?.state === 'SIP_incoming';
-  if (!isRinging || device === softphoneOf(manager)?.localDeviceNumber) return;
-  unlink(context);
+  // It would be taken for the softphone's call, and not for that of the cellular line.
+  if (isRinging && device !== softphoneOf(manager)?.localDeviceNumber) unlink(context);
+  const mobile = me.local.getMobileAndroidDevice();
+  if (!mobile || hasSession(context)) return;
+  if (device !== mobile.id) context.gsmId = undefined;
+  else if (gsmContext) {
+    context.gsmId = gsmContext.gsmId;
+    gsmContext.callId = id;
+  }
 }
 
 /** The host hears of a call when somebody talks already. */
