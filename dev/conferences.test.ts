@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { CConference, type CConferenceList, CRecurrence } from '../web/src/infrastructure/model/conference';
 import { Company } from './server/company';
-import { logIn, MONDAY, type SignedIn, seconds, startSignedIn } from './testing/middleware';
+import { PRIVATE } from './server/webServices';
+import { logIn, MONDAY, type SignedIn, seconds, startMiddleware, startSignedIn } from './testing/middleware';
 
 const NOW = MONDAY.getTime() / 1000;
 
@@ -111,4 +112,55 @@ test('the conferences of a user are his alone, and outlive a logout of his', asy
   await logIn(al.root, 'bo');
   expect([Object.keys(list.conference), Object.keys(list.conferenceById)]).toEqual([['900002'], ['conf2']]);
   expect(heard()).toEqual(['Own []', 'Own inactive']);
+});
+
+/** "bo" and a guest talk and write in a meeting. */
+async function meetGuest() {
+  const { company, root, follow, onEvent } = await startMiddleware({ address: `&domain=${PRIVATE}` });
+  const bo = await startSignedIn({ company, login: 'bo' });
+  const events = ['participantStatus', 'documentUpdated', 'closeCommunication'];
+  follow('communicationManager', ...events.map((name) => `onComMg_${name}`));
+  const heard: string[] = [];
+  onEvent(({ data: [info] }) => {
+    const { participant, statusInformation, document } = Object(info);
+    if (document) heard.push(`${document.name} ${document.status}`);
+    else if (!statusInformation) heard.push('over');
+    else if (statusInformation.audioMuted) heard.push(`${participant?.userid} is muted`);
+  });
+  root.connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode });
+  await seconds(3);
+  const { conversations, calls, session } = company;
+  const [callId, owner] = ['conf1', 'bo@example.com'];
+  const meeting = conversations.begin(owner, callId);
+  conversations.change(() => {
+    meeting.pairs['bix_conference'] = 'true';
+    calls.open(meeting);
+    for (const userid of [owner, 'Guest']) {
+      for (const type of ['audio', 'im']) {
+        conversations.addLeg(meeting, { type, userid, creator: owner, state: 'ACTIVE' });
+      }
+    }
+  });
+  await seconds(1);
+  return {
+    /** Changes everybody's part in the meeting. */
+    change: (details: object) =>
+      conversations.change(() => {
+        for (const leg of meeting.legs) Object.assign(leg, details);
+      }),
+    upload: (name: string) =>
+      bo.root.startedManager('communicationManager')?.addDocument({ callId, listFiles: [new File(['x'], name)] }),
+    breakOff: () => session.pipesOf('Guest')[0]?.cut(),
+    /** What the guest's host hears meanwhile. */
+    hear: async (duration: number) => {
+      await seconds(duration);
+      return heard.splice(0);
+    },
+  };
+}
+
+test('a guest sees who is muted in a meeting', async () => {
+  const { change, hear } = await meetGuest();
+  change({ isMuted: true });
+  expect(await hear(1)).toEqual(['bo@example.com is muted', 'Guest is muted']);
 });

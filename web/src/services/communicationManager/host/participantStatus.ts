@@ -144,7 +144,7 @@ function tellStatus(context: CConversationContext, userid: string, status: Parti
   const { id, manager } = context;
   const { participantManager } = manager.root;
   status.updated = false;
-  const participant = participantManager.getInfoParticipant(userid, 'userid');
+  const participant = participantManager.party(userid);
   const { isFavourite, basicPresence } = participant ?? {};
   takeAddress(status, participant);
   if (status.imLeg) status.imPresence = 'online';
