@@ -164,3 +164,19 @@ test('a guest sees who is muted in a meeting', async () => {
   change({ isMuted: true });
   expect(await hear(1)).toEqual(['bo@example.com is muted', 'Guest is muted']);
 });
+
+test('a guest sees after a break which documents there are', async () => {
+  const { upload, breakOff, hear } = await meetGuest();
+  upload('Old.ppt');
+  expect(await hear(0.5)).toEqual(['Old.ppt converting']);
+  breakOff();
+  upload('New.ppt');
+  expect(await hear(60)).toEqual(['Old.ppt ready', 'New.ppt ready']);
+});
+
+test('a meeting that ends during a break is over for a guest, too', async () => {
+  const { change, breakOff, hear } = await meetGuest();
+  breakOff();
+  change({ state: 'GONE' });
+  expect(await hear(60)).toContain('over');
+});

@@ -353,6 +353,23 @@ test('on a web page the session server alone says what goes on', async () => {
   expect((root.communicationManager as CCommunicationManager).conversationContexts).toEqual({});
 });
 
+test('without the web services a call that the server tells no more lasts as long as its session', async () => {
+  const { phone, answer, softphone, company, root, manager } = await startRinging();
+  root.connectManager.disableZukConnectionMode();
+  await answer();
+  expect(await breakOff(phone)).toEqual(['back']);
+  const { play } = softphone;
+  const hangUp = () => {
+    softphone.play = () => {};
+    company.calls.act('bo', 'dropMe');
+  };
+  expect(await breakOff(phone, hangUp)).toEqual(['back', `removeParticipant ${BO}`]);
+  softphone.play = play;
+  softphone.end('sip1');
+  expect(heard(phone).at(-1)).toBe('closeCommunication');
+  expect(manager.conversationContexts).toEqual({});
+});
+
 test('older servers end the messages of whoever they lose', async () => {
   const { phone, manager } = await startWriting();
   vi.spyOn(manager.library.zukProtocol, 'isVersionIsSuperiorOrEqualsToVersion8').mockReturnValue(false);

@@ -3,6 +3,7 @@ import type { CCall, CCallLeg } from '../../infrastructure/model/conversation';
 import { continued } from '../../infrastructure/operation';
 import { hear } from '../../infrastructure/server';
 import { Undertaking } from '../../infrastructure/undertaking';
+import type { SipInfos } from '../localSipManager';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import { updateCommunication } from './callUpdate';
@@ -11,10 +12,13 @@ import { audioLegs } from './legs';
 import { lacksMessages, tellHistory } from './messages/messages';
 import { pretendLegDropped } from './pretendedMessages';
 import { showEnd } from './requests/releasing';
+import { livingSessions, ownSession } from './softphone/sipLink';
 
 const NEEDED = ['meetingManager', 'historyManager', 'nativeInterface', 'localSipManager'];
 /** Milliseconds until the exchange is asked again that couldn't say which calls live. */
 const ASKING_AGAIN = 60_000;
+/** The softphone's own steps come first. */
+const AFTER_SESSIONS = 9;
 const RINGING = ['IncomingRingInProgress', 'SipRinging', 'IncomingRing'];
 
 /** A call that the user has, as the telephone exchange tells of it. */
@@ -25,7 +29,8 @@ interface LivingCall {
 
 /**
  * Lives through breaks of the connection. With each new event pipe everything is marked, and at the next success whatever
- * the session server hasn't told again has ended. The user's own audio may go on without it: the exchange is asked for that.
+ * the session server hasn't told again has ended. The user's own audio may go on without it: the exchange is asked for that,
+ * or where nobody can ask it, the softphone's session says it.
  */
 export class Recovery extends ManagerPart<CCommunicationManager> {
   /** Another one begins with each break, and with each success. */
@@ -43,6 +48,11 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       ({ cause }) => this.#interrupt(cause),
       { report: 'event' },
     );
+    const name = 'onLocalSipMgr_SIPAudioVideo';
+    const follow = this.manager.handler(name, ({ signal_data }: SipInfos) => {
+      if (signal_data === 'disconnected') this.#endWithSession();
+    });
+    this.manager.root.localSipManager.subscribe(this.manager, name, follow, undefined, AFTER_SESSIONS);
   }
 
   /** As they are now: what is done for one may end others. */
@@ -53,6 +63,11 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
   /** Its page has no other source than the session server. */
   get #trustsServerOnly(): boolean {
     return this.manager.root.traits.trustsServerOnly === true;
+  }
+
+  /** A guest signs in without them. Then nobody can ask the exchange, nor how old the server is. */
+  get #hasWebServices(): boolean {
+    return this.manager.root.connectManager.getConnectionMode().zuk;
   }
 
   // The break
@@ -93,8 +108,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
   #endOldMessages(): void {
     const { manager } = this;
     const { server, zukProtocol } = manager.library;
-    // Without the web services, as a guest is, nobody knows how old it is.
-    if (!manager.root.connectManager.getConnectionMode().zuk) return;
+    if (!this.#hasWebServices) return;
     if (zukProtocol.isVersionIsSuperiorOrEqualsToVersion8() !== false) return;
     const number = manager.root.startedManager('localSipManager')?.localDeviceNumber;
     for (const { id, mediasStatus, conversation } of this.#contexts) {
@@ -117,7 +131,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     for (const context of this.#contexts) {
       if (!isFirst && context.conversation?.call.getMyId('audio')) this.#doubt(context);
     }
-    this.#askForCalls(isFirst);
+    if (this.#hasWebServices) this.#askForCalls(isFirst);
     for (const { id, hangUpUsingTamsa } of this.#contexts) {
       if (hangUpUsingTamsa === 'HangUpMustBeDone') manager.releaseCall(id);
     }
@@ -127,6 +141,8 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       // The server may not have heard that he opens them.
       const { id, mediasStatus, conversation } = context;
       if (!isFirst && mediasStatus.im && !conversation?.call.getMyId('im')) manager.joinIMSession(id);
+      // Others ask for them once the exchange has answered.
+      if (!isFirst && !this.#hasWebServices) conversation?.documents.refresh();
     }
     if (this.#trustsServerOnly) {
       if (!isFirst) for (const { conversation } of this.#contexts) conversation?.documents.refresh();
@@ -154,15 +170,27 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     const own = audioLegs(call).filter(({ userid }) => manager.me.is(userid));
     // Another leg of his has been told: he has left, and was called again.
     const hasComeBack = own.some(isMarked) && !own.every(isMarked);
-    const keepsOwn = !hasComeBack && !(this.#trustsServerOnly && mediasStatus.audio);
+    const isLeftToSession = !this.#hasWebServices;
+    const hasEnded = isLeftToSession ? !isCarried(context) : this.#trustsServerOnly && mediasStatus.audio;
+    const keepsOwn = !hasComeBack && !hasEnded;
     const keepsOthers = manager.isQUIBEL_ModeCurrentlyUsed(id);
     for (const leg of Object.values(call.legs)) {
       const goesOn = leg.type === 'audio' && (own.includes(leg) ? keepsOwn : keepsOthers);
       if (isMarked(leg) && !goesOn) pretendLegDropped(manager, call, leg);
-      leg.isTaggedAsLivingCaseOfDisconnection = false;
+      // It ends with the session, unless the server tells it after all.
+      leg.isTaggedAsLivingCaseOfDisconnection = isMarked(leg) && goesOn && isLeftToSession;
     }
     // The new one may ring.
     if (hasComeBack && audioFsm.current === 'Idle') updateCommunication(context, call, Object.values(call.legs));
+  }
+
+  /** Calls that only the softphone has kept: nobody else tells of their end. */
+  #endWithSession(): void {
+    if (this.#hasWebServices || !this.manager.root.connectManager.isQadConnected()) return;
+    for (const context of this.#contexts) {
+      const leg = context.conversation?.call.getMyId('audio');
+      if (leg?.isTaggedAsLivingCaseOfDisconnection) this.#forget(context);
+    }
   }
 
   /** Messages that were written before the middleware ran. */
@@ -226,4 +254,10 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     if (manager.getSipContext(SIPSessionId)) manager.releaseCall(undefined, SIPSessionId);
     manager.endOwnAudio(id);
   }
+}
+
+/** A session of the user's softphone has the call. */
+function isCarried(context: CConversationContext): boolean {
+  const session = ownSession(context);
+  return livingSessions(context.manager).some(({ SIPSessionId }) => SIPSessionId === session);
 }
