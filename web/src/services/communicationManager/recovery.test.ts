@@ -354,10 +354,13 @@ test('on a web page the session server alone says what goes on', async () => {
 });
 
 test('without the web services a call that the server tells no more lasts as long as its session', async () => {
-  const { phone, answer, softphone, company, root, manager } = await startRinging();
+  const { phone, answer, softphone, company, root, manager, context } = await startRinging();
   root.connectManager.disableZukConnectionMode();
   await answer();
   expect(await breakOff(phone)).toEqual(['back']);
+  // The softphone tells of it otherwise.
+  const tellHeld = () => manager.sendOnUpdateCommunication(context.id, 'Hold');
+  expect((await breakOff(phone, tellHeld)).slice(-2)).toEqual(['back', 'updateCallMediaState Conversation']);
   const { play } = softphone;
   const hangUp = () => {
     softphone.play = () => {};

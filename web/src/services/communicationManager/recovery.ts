@@ -141,8 +141,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       // The server may not have heard that he opens them.
       const { id, mediasStatus, conversation } = context;
       if (!isFirst && mediasStatus.im && !conversation?.call.getMyId('im')) manager.joinIMSession(id);
-      // Others ask for them once the exchange has answered.
-      if (!isFirst && !this.#hasWebServices) conversation?.documents.refresh();
+      if (!isFirst && !this.#hasWebServices) this.#goOnAsTold(context);
     }
     if (this.#trustsServerOnly) {
       if (!isFirst) for (const { conversation } of this.#contexts) conversation?.documents.refresh();
@@ -171,7 +170,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     // Another leg of his has been told: he has left, and was called again.
     const hasComeBack = own.some(isMarked) && !own.every(isMarked);
     const isLeftToSession = !this.#hasWebServices;
-    const hasEnded = isLeftToSession ? !isCarried(context) : this.#trustsServerOnly && mediasStatus.audio;
+    const hasEnded = this.#trustsServerOnly ? mediasStatus.audio : isLeftToSession && !isCarried(context);
     const keepsOwn = !hasComeBack && !hasEnded;
     const keepsOthers = manager.isQUIBEL_ModeCurrentlyUsed(id);
     for (const leg of Object.values(call.legs)) {
@@ -182,6 +181,14 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     }
     // The new one may ring.
     if (hasComeBack && audioFsm.current === 'Idle') updateCommunication(context, call, Object.values(call.legs));
+  }
+
+  /** The session server's word holds where nobody can ask the exchange. */
+  #goOnAsTold(context: CConversationContext): void {
+    const { documents, call } = context.conversation ?? {};
+    documents?.refresh();
+    const leg = call?.getMyId('audio');
+    if (!leg?.isTaggedAsLivingCaseOfDisconnection) this.#align(context, leg?.['jeb.state']);
   }
 
   /** Calls that only the softphone has kept: nobody else tells of their end. */
