@@ -26,7 +26,7 @@ export function askCallable(manager: CCommunicationManager, number: string, step
 
 /** A speed dial's number, without what people write between its digits. */
 export function cleanSpeedDial(number: string): string {
-  return number.replace(/[^\d+()]/g, '');
+  return number.replace(/[^\d+()*#]/g, '');
 }
 
 /** Marks a number that the session server calls as it is. */

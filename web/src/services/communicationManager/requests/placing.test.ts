@@ -34,6 +34,7 @@ const numbers: [string, RemoteParty, string][] = [
     { target: 'PART_MAIN_PHONE', participant: { phoneNumber: '+1 (555) 010-9912' } },
     'sip:00015550109912',
   ],
+  ["a favourite's service code", { target: 'PART_MAIN_PHONE', participant: { userid: '*98' } }, 'sip:*98'],
 ];
 
 test('the phone calls whomever the user names', async () => {
@@ -42,6 +43,8 @@ test('the phone calls whomever the user names', async () => {
   root.participantManager.storeLocalInformation(
     root.participantManager.newParticipant('s', { phoneNumber: '+1 (555) 010-9912', type: 'SPEED_DIAL' }),
   );
+  company.people.hire('voicemail', { officePhone: '*98' });
+  manager.library.buddies.addUsers([{ userid: '*98', alias: 'Voicemail', type: 'phone' }]);
   await seconds(1);
   const dialled = [];
   for (const [name, party] of numbers) {

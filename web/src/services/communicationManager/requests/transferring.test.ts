@@ -69,6 +69,7 @@ test('a call is handed on to a number', async () => {
   participantManager.storeLocalInformation(
     participantManager.newParticipant('s', { phoneNumber: '+1 (555) 010-9912', type: 'SPEED_DIAL' }),
   );
+  manager.library.buddies.addUsers([{ userid: '#7*1', alias: 'Door', type: 'phone' }]);
   root.systemManager.systemParameters.invitationPhones = [{ phone: '5990', label: '' }] as never;
   const callId = await talkTo('cy');
   const callRef = manager.getMyWuzAudioCallRef(callId);
@@ -79,6 +80,7 @@ test('a call is handed on to a number', async () => {
     [numbered('+49 30 1234567'), '00049301234567'],
     [party({ userid: BO, phoneNumber: '7' }), '5001'],
     [party({ phoneNumber: '+1 (555) 010-9912' }), '00015550109912'],
+    [party({ userid: '#7*1' }), '#7*1'],
   ];
   for (const [destination, number] of numbers) {
     expect(await to(destination)).toEqual([`exchange blindTransfer ${callRef} ${number}`]);
