@@ -41,6 +41,9 @@ function readProfile(answer: XmlScope, withPhoto: boolean): ContactProfile {
   return { ...person, email, collaborationId, ...(withPhoto && { photoUrl: text('photoUrl')(answer) }) };
 }
 
+/** A part of the server fails, or the answer can't be read. Some servers say the same of people whom they don't know. */
+const UNCLEAR = ['', 'ERROR_UNEXPECTED', 'ERROR_SERVICE', 'INTERNAL_MIDDLEWARE_ERROR'];
+
 /** Reads what the directory knows of a user, who is named by one of his ids. */
 export class ZUKContactProfile extends SoapClient {
   constructor() {
@@ -53,13 +56,17 @@ export class ZUKContactProfile extends SoapClient {
     });
   }
 
-  /** A profile without a login says that there is nobody. There is none, but an error, when the service can't tell. */
+  /**
+   * A profile without a login says that there is nobody; with an error beside it, that there may be somebody. There is none,
+   * but an error, when the service has said nothing to the question.
+   */
   getContactProfile(contactIdValue: string, contactIdType: string, cb?: Answered<ContactProfile>): void {
     XAB.log(`getContactProfile for ${contactIdValue} of type ${contactIdType}`);
     const read = (answer: XmlScope) => readProfile(answer, this.#hasPhotos());
     this.#ask(contactIdValue, contactIdType, read, (outcome) => {
       if (outcome.ok) cb?.(outcome.value);
       else if (isUnanswered(outcome.error)) cb?.(undefined, outcome.error);
+      else if (UNCLEAR.includes(outcome.error.resultCode)) cb?.(readPerson(undefined), outcome.error);
       else cb?.(readPerson(undefined));
     });
   }

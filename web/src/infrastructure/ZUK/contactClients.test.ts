@@ -183,13 +183,17 @@ test.each([
   expect(unknownType).toEqual({ sent: '', got: undefined });
 });
 
-test('a service that cannot tell gives no profile, but says why', async () => {
+test.each([
+  ['ERROR_SERVICE_UNAVAILABLE', undefined],
+  ['ERROR_UNEXPECTED', nobody],
+  ['ERROR_SERVICE', nobody],
+  ['', nobody],
+])('a service that cannot tell says why: "%s"', async (resultCode, profile) => {
   const started = await start();
-  const refusal = { resultCode: 'ERROR_SERVICE_UNAVAILABLE', comment: 'later' };
-  started.services.soap('ZukContactProfile', 'getContactProfile', new Refusal(refusal.resultCode, refusal.comment));
+  started.services.soap('ZukContactProfile', 'getContactProfile', new Refusal(resultCode, 'later'));
   const get = (core: ZUKCore, tell: (...args: unknown[]) => void) =>
     core.getContactProfile().getContactProfile('5001', 'PHONE_NUMBER', tell);
-  expect((await run(started, [get]))[0]?.got).toEqual([undefined, refusal]);
+  expect((await run(started, [get]))[0]?.got).toEqual([profile, { resultCode, comment: 'later' }]);
 });
 
 test('a profile without collaboration id has the mail address in its place', async () => {

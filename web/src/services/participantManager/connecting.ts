@@ -76,8 +76,8 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     }
     if (root.startedManager('managerAssistantManager')) localParticipant.getManagerAssistantRole();
     else logger.warn(this.logCategory, 'Without the manager/assistant manager the user has no role');
-    if (!isReconnect) return;
     manager.searchAgain();
+    if (!isReconnect) return;
     manager.reloadSubcribePresenceRequest();
     if (!localParticipant.devices?.length) return;
     const requestId = `QOR_RefreshDevicesStateConnectSuccess_${freshTime()}`;

@@ -194,6 +194,8 @@ export class CParticipant implements Details {
   type: ParticipantType = 'UNKNOWN';
   imCapabilities = noImCapabilities();
   collaborationId?: string;
+  /** The directory couldn't tell who he is. He isn't stored, so that he is looked for again after a restart, too. */
+  isUncertain?: boolean;
   /** The host has been shown him since he was last stored. */
   wasUsed?: boolean;
   /** Nobody asked for him, so that his row has gone from the store. */

@@ -123,11 +123,11 @@ export class CompanyUsers extends ManagerPart<CParticipantManager> {
       found(undefined, failure);
       return;
     }
-    const answered = (profile?: ContactProfile, error = failure) => {
+    const answered = (profile?: ContactProfile, error?: ServiceError) => {
       if (pendingApiRequests.get(requestId) !== request) {
         logger.error(this.logCategory, `${request.apiName} ${requestId} has ended before the directory's answer`);
       } else if (isCompanyUser(profile)) found(profile);
-      else this.searchDirectory(request, found, probe, error);
+      else this.searchDirectory(request, found, probe, profile ? failure : error);
     };
     library.zukProtocol.asyncRetrieveContactProfile(probe.value, probe.profileType, continued(this, answered));
   }

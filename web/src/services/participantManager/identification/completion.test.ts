@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { Refusal } from '../../../../../dev/server/webServices';
+import { logIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 
 test('all who look for somebody wait for one record, which keeps what was told of him meanwhile', async () => {
   const { root, company } = await startSignedIn();
@@ -41,4 +42,46 @@ test('who the servers could not name while they were away is found when they are
   company.reachable = true;
   await seconds(60);
   expect(isFound()).toBe(true);
+});
+
+const nobody = new Refusal('ERROR_UNKNOWN_CONTACT', 'nobody');
+const bo = { loginName: 'bo', firstName: 'Bo', officePhone: '5001', email: 'bo@example.com' };
+
+test.each([
+  ['a colleague after all', bo, { type: 'USER', login: 'bo', firstName: 'Bo', userid: 'bo@example.com' }],
+  ['a stranger', nobody, { type: 'UNKNOWN', userid: '5001', nickname: 'Bobby' }],
+])('whom the directory could not tell is asked for again at the next connection: %s', async (_name, answer, known) => {
+  const { root, company, events } = await startSignedIn('participantManager');
+  const people = root.participantManager;
+  await seconds(1);
+  const directory = vi.fn((): Refusal | typeof bo => new Refusal('ERROR_UNEXPECTED', 'Oops'));
+  company.web.soap('ZukContactProfile', 'getContactProfile', directory);
+  const isStored = () =>
+    new Promise((done) => {
+      const table = people.getStorageTableNameOfNonFavourites() ?? '';
+      people.library.localStorage.getAll(table, (rows) => done('5001' in rows));
+    });
+  const callAgain = async () => {
+    for (let count = 0; count < 2; count++) people.party('5001');
+    await seconds(1);
+    return [people.party('5001')?.nickname, directory.mock.calls.length, await isStored()];
+  };
+  people.party('5001');
+  await seconds(1);
+  people.updateParticipant({ phoneNumber: '5001', displayName: 'Bobby' }, 'phoneNumber');
+  expect(await callAgain()).toEqual(['Bobby', 1, false]);
+  company.session.pipe?.cut();
+  await seconds(60);
+  expect(await callAgain()).toEqual(['Bobby', 2, false]);
+  events();
+  directory.mockReturnValue(answer);
+  root.connectManager.logout();
+  await seconds(1);
+  await logIn(root);
+  expect(await callAgain()).toEqual(['Bobby', 3, true]);
+  expect(people.party('5001')).toMatchObject(known);
+  expect(JSON.stringify(events()).includes('"login":"bo"')).toBe(answer === bo);
+  company.session.pipe?.cut();
+  await seconds(60);
+  expect(await callAgain()).toEqual(['Bobby', 3, true]);
 });

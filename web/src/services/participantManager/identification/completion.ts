@@ -1,6 +1,7 @@
 import { logger } from '../../../infrastructure/logging';
 import { fill } from '../../../infrastructure/model/fill';
 import { continued, operation } from '../../../infrastructure/operation';
+import type { ServiceError } from '../../../infrastructure/outcome';
 import { isUnhurried, unhurried } from '../../../infrastructure/unhurried';
 import type { ContactProfile } from '../../../infrastructure/ZUK/ZUKContactProfile';
 import { type Identity, type IdentityKind, userIdKey } from '../../identity';
@@ -25,7 +26,7 @@ export class Completion extends ManagerPart<CParticipantManager> {
     this.#missed.clear();
   }
 
-  /** The servers are back: whoever has called meanwhile gets his name now. */
+  /** The servers are back: whoever has called meanwhile, or while the directory failed, gets his name now. */
   searchAgain(): void {
     const missed = [...this.#missed.values()];
     unhurried(() => {
@@ -72,14 +73,16 @@ class Search {
   readonly #identity: Identity;
   #participant: CParticipant;
   /** He is among those who are known. */
-  #isStored = false;
+  #isStored: boolean;
   #isOver = false;
   readonly #ended: (isMissed: boolean) => void;
 
   constructor(manager: CParticipantManager, identity: Identity, waiting: Found[], ended: (isMissed: boolean) => void) {
     this.#manager = manager;
     this.#identity = identity;
-    this.#participant = strangerBehind(identity);
+    const known = this.#kept;
+    this.#isStored = !!known;
+    this.#participant = known ?? strangerBehind(identity);
     this.waiting = waiting;
     this.#ended = ended;
   }
@@ -102,7 +105,12 @@ class Search {
     this.#end();
   }
 
-  #onProfile(profile?: ContactProfile): void {
+  #onProfile(profile?: ContactProfile, failure?: ServiceError): void {
+    const isColleague = isCompanyUser(profile);
+    if (!isColleague && !this.#pending && this.#kept === this.#participant) {
+      this.#stay(failure);
+      return;
+    }
     if (!profile) {
       // Nobody could tell. He isn't kept, so that he is looked for again.
       this.#takeWhatIsTold('filled');
@@ -111,12 +119,12 @@ class Search {
       this.#end(true);
       return;
     }
-    const isColleague = isCompanyUser(profile);
     if (isColleague) {
       // Whoever is looked for by his address and by his number stays one record, with all that was told of him.
-      this.#participant = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)] ?? new CParticipant();
+      this.#participant = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)] ?? this.#participant;
       applyProfile(this.#participant, profile, 'new');
     }
+    this.#participant.isUncertain = failure && true;
     this.#takeWhatIsTold('missing');
     this.#store();
     if (isColleague && this.#participant.isFavourite) this.#completeFavourite(profile);
@@ -128,6 +136,15 @@ class Search {
       this.#announce();
       this.#end();
     } else this.addOtherForms();
+  }
+
+  /** Nothing new is known of somebody who was looked for again. */
+  #stay(failure?: ServiceError): void {
+    if (!failure && this.#participant.isUncertain) {
+      this.#participant.isUncertain = undefined;
+      this.#store();
+    }
+    this.#end(!!failure);
   }
 
   /** Others may have learnt something of him while he was looked for. */
@@ -233,6 +250,13 @@ class Search {
     return this.#isStored || known?.type === 'SERVICE' ? known : undefined;
   }
 
+  /** Whoever was known before by what is looked for now. */
+  get #kept(): CParticipant | undefined {
+    const { kind, text } = this.#identity;
+    const known = this.#manager.getLocalInformation(text, kind);
+    return known?.isLoggedUser() ? undefined : known;
+  }
+
   get #pending(): CParticipant | undefined {
     return this.#manager.pendingParticipants[userIdKey(this.#identity.text)];
   }
@@ -260,7 +284,7 @@ class Search {
     };
   }
 
-  #end(isMissed = false): void {
+  #end(isMissed = !!this.#participant.isUncertain): void {
     if (this.#isOver) return;
     this.#ended(isMissed);
     for (const found of this.giveUp()) found(this.#participant);

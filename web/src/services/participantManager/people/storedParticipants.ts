@@ -17,7 +17,8 @@ import { CParticipant, type ParticipantInfo } from '../participant';
 
 /**
  * Everybody who has been met and is no favourite, so that he is known at once the next time, and after a restart. Memory
- * and the user's table hold the same records, but for guests, who are in memory only.
+ * and the user's table hold the same records, but for guests and those of whom the directory couldn't tell, who are in
+ * memory only.
  */
 export class StoredParticipants extends ManagerPart<CParticipantManager> {
   /** Keeps a record. Gives the one that counts from now on: a favourite's, for one. */
@@ -33,9 +34,8 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     if (favourite) return favourite;
     const participant = updatePhoneNumberWithUseridNumberIfNoPhone(given, manager.participantsInfoByPhoneNumber);
     this.storeLocalInformationInMemoryCache(participant);
-    if (!manager.root.traits.storesNobody && !isGuestId(participant.userid)) {
-      this.#write(participant);
-    }
+    const isToWrite = !isGuestId(participant.userid) && !participant.isUncertain;
+    if (!manager.root.traits.storesNobody && isToWrite) this.#write(participant);
     return participant;
   }
 
