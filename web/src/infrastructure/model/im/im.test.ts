@@ -92,6 +92,20 @@ test('on a slow network the echo of an own message comes late', () => {
   expect(heard).toHaveLength(2);
 });
 
+test('each message awaits one echo for half a minute, and what else comes was written elsewhere', () => {
+  const echo = (message: string, seconds: number) => {
+    wait(seconds);
+    const before = heard.length;
+    receive('al@uc', message, 'bo@uc;al@uc');
+    return heard.length === before;
+  };
+  for (let count = 0; count < 3; count++) ims.send(write('Ok', 'bo@uc'));
+  // At once, after 3 s, and just before the end. A fourth one was written at another device.
+  expect([echo('Ok', 0), echo('Ok', 3), echo('Ok', 26), echo('Ok', 0)]).toEqual([true, true, true, false]);
+  ims.send(write('Late', 'bo@uc'));
+  expect([echo('Late', 31), ims.IMs.length]).toEqual([false, 6]);
+});
+
 test('the owner who has left hears nothing until he wants to be back', () => {
   const update = (...pairs: string[]) => {
     session.push('UpdateCall', 'c1', 'owner=al@uc');

@@ -23,7 +23,9 @@ export interface IMSurroundings {
   ownerWantsToBeBackWithIMMedia?: boolean;
 }
 
-/** Milliseconds within which the server tells the user what it has taken from him. */
+/** Milliseconds after its answer within which the server tells the user each message that it has taken from him. */
+const LATEST_ECHO = 30_000;
+/** The same for what it tells him more than once. */
 const ECHO = 2000;
 
 /** The instant messages of a conversation. */
@@ -35,6 +37,8 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
   readonly #conversation: IMSurroundings;
   /** When the server has answered to a sent message. Until then it may be long on its way. */
   readonly #answers = new WeakMap<CIM, number>();
+  /** The messages whose echo hasn't come yet, in the order in which they were sent. */
+  readonly #awaited: CIM[] = [];
 
   constructor(callid: string, server: CQORServer, conversation: IMSurroundings) {
     super(EVENTS);
@@ -72,6 +76,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
       ...(im.privileges && { privs: im.privileges }),
     };
     this.#answers.set(im, Number.POSITIVE_INFINITY);
+    this.#awaited.push(im);
     const onAnswer = (_text: string, success: boolean) => {
       this.#answers.set(im, Date.now());
       if (!success) this.dispatch('onError', ['im_action_failed', { callid: this.#callid }]);
@@ -119,7 +124,10 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
     const { settings } = this.#server;
     if (!settings.isOwnUser(from)) return false;
     const isOriginal = (im: CIM) => im.message === message && im.to !== to && settings.isOwnUser(im.from);
-    return this.IMs.some((im) => Date.now() - (this.#answers.get(im) ?? Number(im.time)) < ECHO && isOriginal(im));
+    const isWithin = (im: CIM, time: number) => Date.now() - (this.#answers.get(im) ?? Number(im.time)) < time;
+    const awaited = this.#awaited.findIndex((im) => isWithin(im, LATEST_ECHO) && isOriginal(im));
+    if (awaited >= 0) this.#awaited.splice(awaited, 1);
+    return awaited >= 0 || this.IMs.some((im) => isWithin(im, ECHO) && isOriginal(im));
   }
 
   #command(action: string, fields?: CommandArguments): void {
