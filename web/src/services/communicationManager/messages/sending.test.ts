@@ -132,6 +132,25 @@ test('a message waits for the news whether somebody is there, but not for long',
   expect((await write('Four', { duration: 8 })).sent).toEqual([now('Three'), now('Four')]);
 });
 
+test('what waits for somebody goes out just before what reaches him at once', async () => {
+  const { add, write, company } = await startWriting('im');
+  hideCy(company);
+  await add(BO, 'im');
+  await add(CY, 'audio');
+  const now = (userids: string, text: string) => `${userids} ${userids.replace(/[^;]+/g, 'leader')} ${text}`;
+  for (const text of ['One', 'Two']) expect((await write(text, { duration: 0.1 })).sent).toEqual([now(BO, text)]);
+  await add(CY, 'im');
+  expect(await write('Three', { duration: 10 })).toEqual({
+    answer: true,
+    sent: [now(CY, 'One'), now(CY, 'Two'), now(`${BO};${CY}`, 'Three')],
+    told: [
+      [[CY], undefined, undefined],
+      [[CY], undefined, undefined],
+      [[BO, CY], undefined, undefined],
+    ],
+  });
+});
+
 test('a message ends with its communication', async () => {
   const { add, write, company } = await startWriting('im');
   hideCy(company);

@@ -65,6 +65,8 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     const sent = { requestId: requestId || `QOR_ComMgr_sendIM_${freshTime()}`, im, onlyOnline };
     const { unknown, ...recipients } = sortRecipients(context, conversation, onlyOnline);
     const isKnown = Object.values(recipients).some(({ length }) => length);
+    // A newer message overtakes none that still waits for him.
+    for (const userid of recipients.online) this.#end(context, userid, true);
     if (isKnown) deliver(context, sent, recipients);
     for (const userid of unknown) this.#ask(context, userid, sent);
     if (!isKnown && !unknown.length) logger.info(this.logCategory, `Nobody in ${sessionId} can be written to`);
@@ -117,7 +119,7 @@ export class Sending extends ManagerPart<CCommunicationManager> {
       addInfos: { context, userid, message },
     };
     const wait = context.participantsStatus[userid]?.imPresence ? ASKING_AGAIN : ASKING;
-    manager.pending_sendIM.file(request, wait, (late) => this.#end(context, userid, late));
+    manager.pending_sendIM.file(request, wait, (late) => this.#end(context, userid, false, late));
     const take = continued(this, ({ qadPresenceSimple }: { qadPresenceSimple?: string }) => {
       const status = context.participantsStatus[userid];
       // Without the server's own word it is an old answer.
@@ -129,8 +131,8 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     manager.root.participantManager.getCollaborationPresence({ userid }, requestId, take);
   }
 
-  /** Sends somebody all that has waited for him. */
-  #end(context: CConversationContext, userid: string, ...late: readonly PendingMessage[]): void {
+  /** Sends somebody all that has waited for him. Unless he is known to be there, his last presence tells. */
+  #end(context: CConversationContext, userid: string, isKnown = false, ...late: readonly PendingMessage[]): void {
     const { pending_sendIM, getConversationContext } = this.manager;
     const others = pending_sendIM
       .all('sendIM')
@@ -140,7 +142,7 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     for (const { addInfos } of [...late, ...others]) {
       const { message } = addInfos;
       const { imPresence, imLeg } = context.participantsStatus[userid] ?? {};
-      const isThere = imPresence === 'online';
+      const isThere = isKnown || imPresence === 'online';
       // Whoever has come by himself needn't be brought in.
       if (message.onlyOnline && (!isThere || (imLeg && !message.im.message))) continue;
       deliver(context, message, { [isThere ? 'online' : 'offline']: [userid] });
