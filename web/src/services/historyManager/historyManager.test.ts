@@ -434,3 +434,75 @@ test('somebody with another number is somebody else in the history', async () =>
     al.root.participantManager.dispatch('onParticipantMgr_participantKeysChanged', [{ participant }]);
   expect(await hear(al, change)).toEqual(['deleteItem 7 missed Doe', 'newItem 7 missed Roe']);
 });
+
+test('a number that has passed to another colleague is his, whatever older calls say', async () => {
+  const al = await start();
+  const { people, web } = al.company;
+  const { participantManager } = al.root;
+  await hear(al);
+  const who = (text: string) => {
+    const { login, userid, phoneNumber, nickname, imgSrc } = participantManager.party(text) ?? {};
+    return [login, userid, phoneNumber, nickname, imgSrc?.split('/').at(-1)].join(' ').trim();
+  };
+  const caller = (loginName: string, lastName: string): Told => {
+    const card = { displayName: lastName, vcardUrl: `photo:/history/${loginName}` };
+    return { id: { loginName, phoneNumber: '5001' }, lastName, type: { main: 'USER' }, ...card };
+  };
+  const calls: [number, Told, object][] = [
+    [7, caller('bo', 'Ek'), { beginDate: '2026-03-01T08:00:00Z' }],
+    [8, caller('cy', 'Oz'), { beginDate: '2026-03-02T08:00:00Z' }],
+  ];
+  const tell = async (index: 0 | 1) => {
+    const [id, party, times] = calls[index] as (typeof calls)[0];
+    record(al, id, [party], times);
+    await seconds(2);
+  };
+  participantManager.party('5001');
+  await tell(0);
+  expect(who('5001')).toBe('bo bo@example.com 5001 Ek bo');
+  people.hire('bo', { officePhone: '5007' });
+  people.hire('cy', { officePhone: '5001' });
+  await tell(1);
+  const CY = 'cy cy@example.com 5001 Oz cy';
+  expect(who('5001')).toBe(CY);
+  participantManager.party('bo@example.com');
+  await seconds(1);
+  expect([who('bo@example.com'), who('000491701')]).toEqual(Array(2).fill('bo bo@example.com 5007  bo'));
+  // An older call that changes, and the whole history after a restart, take it from nobody.
+  const isAsked = () => al.company.requests.some(({ body }) => body.includes('<value>5001</value>'));
+  al.company.requests.length = 0;
+  await tell(0);
+  expect([who('5001'), isAsked()]).toEqual([CY, false]);
+  const participants = ([, { id, ...identity }]: (typeof calls)[0]) => [
+    { identity: { id, ...identity }, anonymous: false },
+  ];
+  const records = calls.map((call) => ({
+    recordId: call[0],
+    medias: ['AUDIO'],
+    participants: participants(call),
+    ...call[2],
+  }));
+  web.rest('GET', '/1.0/comlog', () => ({ comHistoryRecords: records.reverse() }));
+  for (const user of ['bo', 'al']) {
+    al.root.connectManager.logout();
+    await seconds(1);
+    al.company.requests.length = 0;
+    await logIn(al.root, user);
+  }
+  expect(await hear(al)).toContain('newItem 8 audio Oz');
+  expect([who('5001'), isAsked()]).toEqual([CY, false]);
+});
+
+test('a favourite keeps his number, and takes nothing from whoever has it now', async () => {
+  const al = await start();
+  const { buddies } = core(al);
+  al.company.people.hire('bo', { photoUrl: '' });
+  buddies.addUsers([{ userid: 'bo@example.com', type: 'user' }]);
+  await hear(al);
+  const bo = () => al.root.participantManager.getFavourite('bo@example.com');
+  const before = bo();
+  const identity = { id: { loginName: 'cy', phoneNumber: before?.phoneNumber }, type: { main: 'USER' } };
+  record(al, 7, [{ ...identity, lastName: 'Oz', vcardUrl: 'photo:/history/cy' } as Told]);
+  await hear(al);
+  expect([before?.phoneNumber, bo()]).toEqual(['5001', before]);
+});

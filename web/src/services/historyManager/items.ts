@@ -1,5 +1,6 @@
 import { readTime } from '../../infrastructure/dates';
 import { splitList } from '../../infrastructure/formats/texts';
+import { isSameId } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { fill } from '../../infrastructure/model/fill';
 import { guard, operation } from '../../infrastructure/operation';
@@ -14,6 +15,41 @@ const EXTERNAL = 'EXTERNAL';
 
 /** Making the history's items of what the servers tell, and telling the host of them. */
 export class HistoryItems extends ManagerPart<CHistoryManager> {
+  /** The colleague whom the newest call names, by his number. Numbers pass from one to another. */
+  readonly #holders = new Map<string, { readonly login: string; readonly time: number }>();
+
+  override forgetUser(): void {
+    this.#holders.clear();
+  }
+
+  /** Learns whose the numbers are, before any of these records tells of him. */
+  learnHolders(records: readonly HistorySource[]): void {
+    const news = new Map<string, string>();
+    for (const record of records) {
+      const { remoteParties = [], beginDate } = record as Partial<ComLogRecord>;
+      const time = readTime(beginDate);
+      for (const { phoneNumber, login, userType } of remoteParties) {
+        const holder = this.#holders.get(phoneNumber ?? '');
+        if (!phoneNumber || !login || userType !== 'USER' || (holder && holder.time >= time)) continue;
+        this.#holders.set(phoneNumber, { login, time });
+        if (!isSameId(login, holder?.login)) news.set(phoneNumber, login);
+      }
+    }
+    for (const [number, login] of news) this.#forgetFormer(number, login);
+  }
+
+  /** Whoever is kept under a number that isn't his any more is looked for again, as is its new holder. */
+  #forgetFormer(phoneNumber: string, login: string): void {
+    const { participantManager } = this.manager.root;
+    const known = participantManager.getLocalInformation(phoneNumber, 'phoneNumber');
+    if (!known || known.isLoggedUser() || known.isUncertain) return;
+    // Earlier versions have kept colleagues without their address.
+    if (isSameId(login, known.login) && known.userid !== phoneNumber) return;
+    logger.info(this.logCategory, `${phoneNumber} is ${login}'s number, and no longer ${known.login}'s`);
+    participantManager.removeLocalInformation({ phoneNumber });
+    if (known.dialableCompanyMobile) delete participantManager.additionalNumbers[known.dialableCompanyMobile];
+  }
+
   /** Gives the item of a record; nothing where the history keeps none. */
   @operation()
   itemOf(data: HistorySource): CHistoryItem | undefined {
@@ -57,6 +93,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       const { id, acknowledged, answered, outgoing, reason, initialCalled, remoteParties } = record;
       const { participantWhoFinallyAnswered: answering } = record;
       const { participantManager } = this.manager.root;
+      this.learnHolders([record]);
       const [begin, end] = [readTime(record.beginDate), readTime(record.endDate)];
       item.id = id ?? '';
       item.beginDateInMs = begin || end;
@@ -101,7 +138,9 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       info.type === 'USER'
         ? participantManager.getParticipant({ phoneNumber: number })
         : participantManager.getInfoParticipant(number, 'phoneNumber');
-    this.#complete(known ?? this.#newParty(number, info), info, recordId);
+    const holder = known?.login || this.#holders.get(number)?.login;
+    const isHolder = !info.login || isSameId(info.login, holder);
+    if (isHolder) this.#complete(known ?? this.#newParty(number, info), info, recordId);
     // It may be somebody else's record now.
     return participantManager.getParticipant({ phoneNumber: number });
   }

@@ -157,6 +157,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
   }
 
   #keepAll(records: readonly HistoryRecord[]): void {
+    this.manager.learnHolders(records);
     for (const record of [...records].reverse()) {
       const item = this.manager.itemOf(record);
       if (!item) continue;

@@ -107,10 +107,14 @@ class Search {
 
   #onProfile(profile?: ContactProfile, failure?: ServiceError): void {
     const isColleague = isCompanyUser(profile);
-    if (!isColleague && !this.#pending && this.#kept === this.#participant) {
+    const isKept = this.#kept === this.#participant;
+    if (isKept && !isColleague && !this.#pending) {
       this.#stay(failure);
       return;
     }
+    // Of those who were known before, only somebody uncertain can turn out to be the one who is found.
+    const isOther = this.#isStored && !(isKept && this.#participant.isUncertain);
+    if (isOther) this.#participant = strangerBehind(this.#identity);
     if (!profile) {
       // Nobody could tell. He isn't kept, so that he is looked for again.
       this.#takeWhatIsTold('filled');
@@ -246,7 +250,7 @@ class Search {
    */
   #successor(): CParticipant | undefined {
     const known = this.#manager.getInfoParticipant(this.#identity.text);
-    if (known === this.#participant || this.#participant.isFavourite) return undefined;
+    if (known === this.#participant || known?.type === 'PENDING' || this.#participant.isFavourite) return undefined;
     return this.#isStored || known?.type === 'SERVICE' ? known : undefined;
   }
 
