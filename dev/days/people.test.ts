@@ -1,7 +1,8 @@
 import { vi } from 'vitest';
 import type { CCoreLibrary } from '../../web/src/infrastructure/library';
 import type { CallEntry } from '../../web/src/services/participantManager/identification/callParty';
-import { PRIVATE } from '../server/webServices';
+import { serveContacts } from '../server/services/contacts';
+import { PRIVATE, Refusal } from '../server/webServices';
 import { seconds, startSignedIn } from '../testing/middleware';
 import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';
 
@@ -14,12 +15,14 @@ import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './
  */
 /** Days on which somebody once waited for ever. */
 const KNOWN = [3, 13, 19, 51];
+/** Days on which colleagues once stayed strangers. */
+const KNOWN_FAILING = [7, 57];
 
 const NUMBERS = ['5001', '5002', '4711', '0891234567', '+33612345678', 'sip:x@else.org', 'sip:5001@uc.example.com'];
 const ADDRESSES = ['bo@example.com', 'CY@example.com', 'dee@example.com', 'zoe@x.org', 'guest@x.temp'];
 const LOGINS = ['bo', 'cy', 'dee', 'nobody'];
 
-async function live(seed: number): Promise<Day> {
+async function live(seed: number, hasFailingDirectory = false): Promise<Day> {
   const decide = dice(seed);
   const { random, chance, pick, upTo, happen } = decide;
   const { company, root, host } = await startSignedIn('participantManager');
@@ -65,6 +68,13 @@ async function live(seed: number): Promise<Day> {
     connectManager.logout();
     connectManager.login('al', 'pw', false, undefined, PRIVATE);
   }
+  const serveDirectory = () => serveContacts(company.web, company.session, company.assistants);
+  const failDirectory = () =>
+    company.web.soap(
+      'ZukContactProfile',
+      'getContactProfile',
+      new Refusal(pick('ERROR_UNEXPECTED', 'ERROR_SERVICE', '')),
+    );
   const deeds: Deed[] = [
     [6, 'somebody is named', () => people.getParticipant(anybody())],
     [4, 'somebody is asked for', ask],
@@ -82,12 +92,16 @@ async function live(seed: number): Promise<Day> {
     [1, 'the web services forget their sessions', () => company.web.loseSessions()],
     [1, 'the user comes again', comeAgain],
   ];
+  if (hasFailingDirectory) {
+    deeds.push([1, 'the directory fails', failDirectory], [2, 'the directory answers', serveDirectory]);
+  }
   for (let count = upTo(90); count > 0; count--) {
     happen(deeds, note);
     if (chance(0.6)) await seconds(upTo(0.01, 0.1, 2, 20));
   }
   note('all is well');
   weather.clear();
+  serveDirectory();
   comeAgain();
   await seconds(400);
   const names = [...NUMBERS, ...ADDRESSES, ...LOGINS];
@@ -95,11 +109,16 @@ async function live(seed: number): Promise<Day> {
   await seconds(60);
   for (const name of names) if (people.party(name)?.type === 'PENDING') problems.push(`nobody says who ${name} is`);
   for (const [login, ...others] of [['bo', '5001'], ['cy', '5002'], ['dee']]) {
-    const found = [login, ...others, `${login}@example.com`].map((name) => people.party(name)?.userid);
+    const found = [login, ...others, `${login}@example.com`].flatMap((name) => {
+      const { type, userid } = people.party(name) ?? {};
+      // While the directory fails a new favourite is but his number.
+      return type === 'SPEED_DIAL' ? [] : userid;
+    });
     if (new Set(found).size > 1) problems.push(`${login} is ${found.join()}`);
   }
   if (waiting.size) problems.push(`no answer for ${[...waiting].join()}`);
   return { problems, story: story() };
 }
 
-testDays('day %i with people ends well', KNOWN, live);
+testDays('day %i with people ends well', KNOWN, (seed) => live(seed));
+testDays('day %i with a failing directory ends well', KNOWN_FAILING, (seed) => live(seed, true));
