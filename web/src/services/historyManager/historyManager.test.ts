@@ -493,6 +493,20 @@ test('a number that has passed to another colleague is his, whatever older calls
   expect([who('5001'), isAsked()]).toEqual([CY, false]);
 });
 
+test.each([
+  ['a stranger', {}],
+  ['without his address', { type: 'USER', login: 'bo', lastName: 'Ek' }],
+])('a colleague who was once kept as %s is found again with the next call', async (_name, details) => {
+  const al = await start();
+  await hear(al);
+  const { participantManager } = al.root;
+  const kept = { phoneNumber: '5001', userid: '5001', canonicalNumber: '5001', ...details };
+  participantManager.storeLocalInformation(participantManager.newParticipant('5001', kept));
+  al.company.history.add('al', {});
+  await hear(al);
+  expect(participantManager.party('5001')).toMatchObject({ type: 'USER', userid: 'bo@example.com', login: 'bo' });
+});
+
 test('a favourite keeps his number, and takes nothing from whoever has it now', async () => {
   const al = await start();
   const { buddies } = core(al);
