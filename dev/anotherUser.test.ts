@@ -128,6 +128,7 @@ type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: stri
  */
 const FILL: Readonly<Record<string, Fill>> = {
   CHistoryManager: ({ core: { zukProtocol } }) => zukProtocol.loadCommunicationsLog(20),
+  HistoryItems: ({ core: { communicationsLog } }) => communicationsLog.reloadCommunicationsLog(20, 0),
   ZUKMessaging: ({ core: { zukProtocol } }) => zukProtocol.loadMessages(20),
   ZUKFep: ({ core: { zukProtocol } }) => zukProtocol.startServerSearchByName('Al', true),
   ZUKNumbering: ({ core: { zukProtocol } }) => zukProtocol.makeCanonical(onPhone(), true, () => {}),
@@ -184,7 +185,8 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   marked.routing.of(loginName).currentDeviceId = `desk${atCompany()}`;
   marked.conferences.add({ owner: email, subject: atCompany() });
   marked.voicemail.leave(`al${atCompany()}`, { from: atCompany() });
-  marked.history.add(`al${atCompany()}`, { id: atCompany(), others: [atCompany()] });
+  const { loginName: colleague } = marked.people.hire(`dee${atCompany()}`);
+  marked.history.add(`al${atCompany()}`, { id: atCompany(), others: [atCompany(), colleague] });
   const members = new Map([[loginName, { rights: ['SUPERVISOR'], roles: ['SUPERVISOR'] }]]);
   for (const type of ['SUPERVISION', 'HUNTING_GROUP'] as const) {
     marked.groups.add({ identifier: type, type, name: type + atCompany(), members });

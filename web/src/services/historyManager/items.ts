@@ -45,7 +45,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     if (!known || known.isLoggedUser() || known.isUncertain) return;
     // Earlier versions have kept colleagues without their address.
     if (isSameId(login, known.login) && known.userid !== phoneNumber) return;
-    logger.info(this.logCategory, `${phoneNumber} is ${login}'s number, and no longer ${known.login}'s`);
+    logger.info(this.logCategory, `${phoneNumber} is ${login}'s number : ${known.userid} is forgotten`);
     participantManager.removeLocalInformation({ phoneNumber });
     if (known.dialableCompanyMobile) delete participantManager.additionalNumbers[known.dialableCompanyMobile];
   }

@@ -109,7 +109,7 @@ class Search {
     const isColleague = isCompanyUser(profile);
     const isKept = this.#kept === this.#participant;
     if (isKept && !isColleague && !this.#pending) {
-      this.#stay(failure);
+      this.#stay(!!profile && !failure);
       return;
     }
     // Of those who were known before, only somebody uncertain can turn out to be the one who is found.
@@ -143,12 +143,12 @@ class Search {
   }
 
   /** Nothing new is known of somebody who was looked for again. */
-  #stay(failure?: ServiceError): void {
-    if (!failure && this.#participant.isUncertain) {
+  #stay(isCertain: boolean): void {
+    if (isCertain && this.#participant.isUncertain) {
       this.#participant.isUncertain = undefined;
       this.#store();
     }
-    this.#end(!!failure);
+    this.#end();
   }
 
   /** Others may have learnt something of him while he was looked for. */
