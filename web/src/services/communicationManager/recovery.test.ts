@@ -133,17 +133,19 @@ test('a call that only the server lets ring ends with the connection, and comes 
   expect(await breakOff(phone)).toEqual(['closeInvitation', 'closeCommunication', 'back', ...again]);
 });
 
+/** Somebody does something, and the server tells of the call and its legs, and of nothing after them. */
+async function tellHalf({ company: { calls, session } }: SignedIn, login: string, action: string): Promise<void> {
+  const pipe = session.pipe as Reply;
+  const { write } = pipe;
+  pipe.write = (text) => /UpdateCallEnd|ConversationEnded/.test(String(text)) || write(text);
+  calls.act(login, action, { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+}
+
 test('a change within which the pipe breaks is shown after the break, as far as it still holds', async () => {
   const phone = await startSignedIn('communicationManager');
-  const { calls, session } = phone.company;
-  /** The call and its two legs are told, and nothing after them. */
-  const cutOff = async (login: string, action: string) => {
-    const pipe = session.pipe as Reply;
-    const { write } = pipe;
-    pipe.write = (text) => /UpdateCallEnd|ConversationEnded/.test(String(text)) || write(text);
-    calls.act(login, action, { deviceId: 'desk2', callee: '5000' });
-    await seconds(1);
-  };
+  const { calls } = phone.company;
+  const cutOff = (login: string, action: string) => tellHalf(phone, login, action);
   const hangUp = () => void calls.act('bo', 'dropMe');
   await cutOff('bo', 'makeCall');
   expect(await breakOff(phone, hangUp)).toEqual(['back', 'closeInvitation', 'closeCommunication']);
@@ -154,6 +156,15 @@ test('a change within which the pipe breaks is shown after the break, as far as 
   await cutOff('bo', 'dropMe');
   expect((await breakOff(phone)).at(-1)).toBe('closeCommunication');
   expect((phone.root.communicationManager as CCommunicationManager).conversationContexts).toEqual({});
+});
+
+test('a call whose end was told as the pipe broke is over, also where its messages go on', async () => {
+  const { phone, company, context } = await startRinging('desk');
+  company.calls.act('al', 'answer', { deviceId: 'desk1' });
+  beginWriting(phone, AL, context.id);
+  await seconds(1);
+  await tellHalf(phone, 'bo', 'dropMe');
+  expect(await breakOff(phone)).toContain('updateCallMediaState Idle');
 });
 
 test('a call that came over a connection which broke before it stood ends when it has ended meanwhile', async () => {
@@ -269,10 +280,10 @@ test('a call stays while nobody says which ones live, and is on hold as the exch
   expect(heard(phone).at(-1)).toBe('closeCommunication');
 });
 
-/** Somebody and "bo" write to each other in "c1". */
-function beginWriting({ company: { conversations } }: Middleware, writer: string): void {
+/** Somebody and "bo" write to each other. */
+function beginWriting({ company: { conversations } }: Middleware, writer: string, callId = 'c1'): void {
   conversations.change(() => {
-    const chat = conversations.begin(writer, 'c1');
+    const chat = conversations.begin(writer, callId);
     for (const userid of [writer, BO]) {
       conversations.addLeg(chat, { type: 'im', userid, creator: writer, state: 'ACTIVE' });
     }
