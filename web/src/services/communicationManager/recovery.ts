@@ -12,6 +12,7 @@ import { audioLegs } from './legs';
 import { lacksMessages, tellHistory } from './messages/messages';
 import { pretendLegDropped } from './pretendedMessages';
 import { showEnd } from './requests/releasing';
+import { lacksSession } from './softphone/pyxCorrelation';
 import { livingSessions, ownSession } from './softphone/sipLink';
 
 const NEEDED = ['meetingManager', 'historyManager', 'nativeInterface', 'localSipManager'];
@@ -258,7 +259,11 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     // The exchange may know it under a reference that hasn't been told.
     const isUnknown = leg && !leg.wuz_call_ref;
     if (isUnknown || this.#livingCallOf(context, calls)) return;
-    if (manager.getSipContext(SIPSessionId)) manager.releaseCall(undefined, SIPSessionId);
+    const session = manager.getSipContext(SIPSessionId);
+    // Whoever was transferred meanwhile talks on in the same session: his other call finds it once this one has ended.
+    const isNext = (other: CConversationContext) => lacksSession(other) && !!this.#livingCallOf(other, calls);
+    const goesOn = session?.state !== 'SIP_incoming' && this.#contexts.some(isNext);
+    if (session && !goesOn) manager.releaseCall(undefined, SIPSessionId);
     manager.endOwnAudio(id);
   }
 }

@@ -5,6 +5,7 @@ import type { CConversationContext } from '../context';
 import { callsJoinedOn, mainDeviceState, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';
 import { giveVideoDeviceBack } from '../requests/videoDevice';
+import { passOnSession } from '../softphone/pyxCorrelation';
 import { dropSession, forgetTold, freeSession, unlinkForHost } from '../softphone/sipLink';
 import type { AudioState } from './audioMachine';
 import { dropHiddenLeg, replaceHiddenLeg } from './hiddenLeg';
@@ -79,7 +80,10 @@ function tellEnd(context: CConversationContext, wasRinging: boolean): void {
   if (record) {
     if (wasRinging && record.state === 'SIP_incoming') record.inviteSipClosedByQAD = true;
     const hasSipStack = manager.root.isApplicationWithStackSip();
-    if (manager.me.isPyx && hasSipStack && !manager.isNomadic_sipModeCurrentlyUsed()) freeSession(record);
+    if (manager.me.isPyx && hasSipStack && !manager.isNomadic_sipModeCurrentlyUsed()) {
+      freeSession(record);
+      passOnSession(manager);
+    }
   }
   dropSession(context);
   context.announceMedia();

@@ -259,6 +259,46 @@ test.each([
   ]);
 });
 
+test.each([
+  ['another', 'cy answers, bo transfers, back'],
+  ['the same', 'cy answers, bo transfers, back'],
+  ['the same', 'bo transfers, back, cy answers'],
+])('whoever is transferred during a break talks on in %s session: %s', async (which, steps) => {
+  const company = pyxSoftphoneCompany();
+  const { talkTo, manager, softphone, asked } = await startCalling({ company });
+  await talkTo('bo');
+  asked();
+  company.session.pipe?.cut();
+  company.reachable = false;
+  if (which === 'the same') softphone.play = () => {};
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5002' });
+  await seconds(1);
+  for (const step of steps.split(', ')) {
+    if (step === 'back') company.reachable = true;
+    else company.calls.act(step.slice(0, 2), step === 'cy answers' ? 'answer' : 'transfer');
+    await seconds(60);
+  }
+  const [session] = Object.keys(manager.sipContextsStorage);
+  manager.muteCall(Object.keys(manager.conversationContexts)[0], true);
+  expect(asked().filter((text) => text.startsWith('softphone'))).toEqual([`softphone Mute ${session} true true`]);
+});
+
+test('whoever is transferred into a call that is told before the end of his own talks on in the same session', async () => {
+  const company = pyxSoftphoneCompany();
+  const { talkTo, manager, softphone } = await startCalling({ company });
+  const act = (login: string, action: string, args = {}) => {
+    company.calls.act(login, action, args);
+    return seconds(0.5);
+  };
+  await act('cy', 'makeCall', { deviceId: 'desk3', callee: '5001' });
+  await act('bo', 'answer');
+  await talkTo('bo');
+  softphone.play = () => {};
+  await act('bo', 'retrieve');
+  await act('bo', 'transfer');
+  expect(Object.values(manager.conversationContexts)).toMatchObject([{ id: 'conv-1', SIPSessionId: 'sip1' }]);
+});
+
 test('a call in which he talks, and whose session is lost, takes none that he begins for another call', async () => {
   const { callOn, softphone, manager } = await startPyx('SOFTPHONE');
   const former = await callOn('former', 'ACTIVE');

@@ -20,6 +20,9 @@ const SECOND_LOOK = 10;
 /** A session in one of these states may carry what the server shows on the desk phone. */
 const CARRIES_CALL: readonly string[] = ['SIP_ringing', 'SIP_incoming', 'SIP_Connected'];
 
+/** The user's main device has a call in one of these states, unless it rings there. */
+const HAS_CALL: readonly string[] = ['ACTIVE', 'HELD', 'RINGING_OUTGOING'];
+
 type Session = CLocalSIPConversationContext;
 
 /** A call that may take a session: it has none, and the user hasn't hung up in it. */
@@ -248,6 +251,21 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
 
   #freeSessions(): Session[] {
     return livingSessions(this.manager).filter(({ QadSessionId }) => QadSessionId === -1);
+  }
+}
+
+/** Whether the user has the call on his softphone, as his main device, and its session isn't known. */
+export function lacksSession(context: CConversationContext): boolean {
+  const { isPyx, local } = context.manager.me;
+  const hasCall = HAS_CALL.includes(mainDeviceState(context) ?? '');
+  return isPyx && !!pyxSoftphone(local) && hasCall && !!openCall(context);
+}
+
+/** A session is free: whoever was transferred talks on in it, in a call that has none. */
+export function passOnSession({ conversationContexts }: CCommunicationManager): void {
+  for (const context of Object.values(conversationContexts)) {
+    const call = lacksSession(context) ? context.conversation?.call : undefined;
+    if (call) lookSoon(context, call);
   }
 }
 
