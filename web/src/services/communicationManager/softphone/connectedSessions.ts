@@ -1,5 +1,6 @@
 import { logger } from '../../../infrastructure/logging';
 import { CCOMMONError } from '../../errorsHandler';
+import { pyxSoftphone } from '../../softphoneDevices';
 import type { CCommunicationManager } from '..';
 import { changeOwnStatus, tellOwnStatus } from '../audio/ownStatus';
 import type { CConversationContext } from '../context';
@@ -146,8 +147,8 @@ function showSession(manager: CCommunicationManager, event: SessionEvent, record
   const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
   if (isNomadic && Object.values(conversationContexts).some(({ audioFsm }) => audioFsm.current !== 'Idle')) return;
   if (record.switchOperation) {
-    // The softphone tells of it again, with the call that has come over.
-    delete sipContextsStorage[sipSessionId];
+    // The softphone tells of it again, with the call that has come over. Otherwise a PYX user's call finds this session.
+    if (!me.isPyx || !pyxSoftphone(me.local)) delete sipContextsStorage[sipSessionId];
     return;
   }
   record.sipRemotePartyNumber ||= partyOf(manager, event);

@@ -308,6 +308,47 @@ test('a call in which he talks, and whose session is lost, takes none that he be
   expect(manager.associateConvContextWithSipContext('former')).toBeUndefined();
 });
 
+test('a call in which he talks takes the session that rings while the server has it ring on the softphone', async () => {
+  const { callOn, softphone, manager } = await startPyx('SOFTPHONE');
+  const context = await callOn('c1', 'RINGING_INCOMING');
+  context.audioFsm.current = 'Conversation';
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '7000' });
+  softphone.change('s1', 'ACTIVE');
+  context.mapOfDevicesStates['5000'] = 'ACTIVE';
+  expect(manager.associateConvContextWithSipContext('c1')).toBe('s1');
+});
+
+// Nothing marks the session of a call that he moves with a key of his mobile.
+test.each([
+  'server tells, marked ringing, connected',
+  'marked ringing, connected, server tells',
+  'marked ringing, connected, marked ringing, connected, server tells',
+  'marked ringing, connected, server tells, marked ringing, connected',
+  'marked ringing, connected, server tells, ended, marked ringing, connected',
+  'ringing, server tells, connected',
+  'ringing, connected, server tells',
+])('whoever takes his call from his mobile to the app can mute himself there: %s', async (steps) => {
+  const company = pyxSoftphoneCompany();
+  const { talkTo, manager, softphone, asked } = await startCalling({ company, plug: () => {} });
+  const callId = await talkTo('bo', '7000');
+  let session = '';
+  for (const step of steps.split(', ')) {
+    if (step === 'server tells') company.calls.act('al', 'switchDevice', { deviceId: '7000', otherDeviceId: '5000' });
+    else if (step === 'connected') softphone.change(session, 'ACTIVE');
+    else if (step === 'ended') softphone.end(session);
+    else {
+      session += 's';
+      const tags = step === 'marked ringing' ? { APP_TAG_OPERATION: 'switchDevice' } : undefined;
+      softphone.begin({ id: session, state: 'RINGING_INCOMING', party: '5001', tags });
+    }
+    await seconds(0.2);
+  }
+  asked();
+  manager.muteCall(callId, true);
+  expect(asked()).toEqual([`softphone Mute ${session} true true`]);
+  expect(Object.keys(manager.sipContextsStorage)).toEqual([session]);
+});
+
 test('a call on the desk phone hides the session that carries it', async () => {
   const { manager, callOn, session, find } = await startPyx('DESKPHONE');
   const record = session('s1', '', { state: 'SIP_incoming' });

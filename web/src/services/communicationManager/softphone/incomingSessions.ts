@@ -9,6 +9,7 @@ import type { CLocalSIPConversationContext } from '../records';
 import { serverlessRights } from './serverlessCalls';
 import {
   findCall,
+  forgetFormerMove,
   IN_CALL,
   leaveSession,
   linkedCall,
@@ -27,6 +28,7 @@ const TELLING = 3000;
 
 /** The softphone is called: for a server call, or for one that the server doesn't know (yet). */
 export function sessionRings(manager: CCommunicationManager, event: SessionEvent): void {
+  if (event.switchOperation) forgetFormerMove(manager);
   const record = updateRecord(manager, event, 'SIP_incoming');
   // While it rings, the softphone may tell of a change, and then of nothing else.
   const { legCapabilities: { answer, drop, sendDtmf } = {}, isAnonymous } = event;

@@ -2,9 +2,9 @@ import type { CLocalSipManager, SipInfos } from '../../localSipManager';
 import type { CCommunicationManager } from '..';
 import type { AudioState } from '../audio/audioMachine';
 import type { CConversationContext } from '../context';
-import { mainDeviceState } from '../devices';
+import { mainDeviceState, settleDevice } from '../devices';
 import { CLocalSIPConversationContext } from '../records';
-import { isHungUp } from './sipLink';
+import { hasSession, isHungUp, unlink } from './sipLink';
 
 /* The records of the softphone's sessions, and the server calls that they belong to. */
 
@@ -32,14 +32,36 @@ export function openRecord(
 ): CLocalSIPConversationContext {
   if (!sessionId) throw new Error('The softphone tells of a session without its id');
   const record = new CLocalSIPConversationContext(sessionId, callUUID, state);
-  // It brings another call than those in which the user talks, unless one of them moves here.
+  // It brings another call than those in which the user talks, unless one of them moves here, as one on his mobile may.
   const hasMoved = !!oldSessionId || !!switchOperation || state === 'SIP_Connected';
+  const { mainDevice } = manager.me.local;
   for (const call of Object.values(manager.conversationContexts)) {
-    const isMoving = hasMoved || mainDeviceState(call) === 'RINGING_INCOMING';
+    const isElsewhere = !!call.connectedDevice && call.connectedDevice !== mainDevice;
+    const isMoving = hasMoved || isElsewhere || mainDeviceState(call) === 'RINGING_INCOMING';
     if (!isMoving && IN_CALL.includes(call.audioFsm.current)) record.pyx_correlation.excludeList[call.id] = true;
   }
   manager.sipContextsStorage[sessionId] = record;
   return record;
+}
+
+/**
+ * The softphone tells that a call comes to the phone. Where it has told of the same call before, in a session that a PYX
+ * user's call has found or was to find, that session counts no more.
+ */
+export function forgetFormerMove(manager: CCommunicationManager): void {
+  if (!manager.me.isPyx) return;
+  const waiting = Object.values(manager.conversationContexts).filter(
+    (call) => call.audioFsm.current === 'Conversation' && !hasSession(call),
+  );
+  // A call whose session has ended is where the server has it.
+  for (const call of waiting) settleDevice(call, call.conversation?.call);
+  for (const record of Object.values(manager.sipContextsStorage)) {
+    const call = linkedCall(manager, record);
+    const isOther = !!call && waiting.length > 0;
+    if (!record.switchOperation || record.state !== 'SIP_Connected' || isOther) continue;
+    if (call) unlink(call);
+    delete manager.sipContextsStorage[record.SIPSessionId];
+  }
 }
 
 /** Brings a session's record up to date, or makes it. */
