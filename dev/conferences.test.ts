@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { CConference, type CConferenceList, CRecurrence } from '../web/src/infrastructure/model/conference';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
+import { startCalling } from './testing/calling';
 import { logIn, MONDAY, type SignedIn, seconds, startMiddleware, startSignedIn } from './testing/middleware';
 
 const NOW = MONDAY.getTime() / 1000;
@@ -179,4 +180,28 @@ test('a meeting that ends during a break is over for a guest, too', async () => 
   breakOff();
   change({ state: 'GONE' });
   expect(await hear(60)).toContain('over');
+});
+
+/** People with a phone each, and a conference of the first one's, "conf1", to which the others are invited. */
+async function startMeeting(...logins: string[]) {
+  const company = new Company();
+  const phones = [];
+  for (const login of logins) phones.push(await startCalling({ company, login }));
+  const [owner = '', ...guests] = logins.map((login) => company.people.userIdOf(login));
+  const conference = company.conferences.add({ owner, subject: 'Plan', roster: guests.join(';') });
+  company.conferences.announce(conference, [owner, ...guests]);
+  await seconds(1);
+  const people = phones.map(({ manager }) => ({
+    manager,
+    join: () => manager.joinMeetingWithAudio('conf1', 'r1'),
+    audio: () => manager.getConversationContext('conf1')?.audioFsm.current,
+  }));
+  return people;
+}
+
+test('all who join a conference at the same moment are in it', async () => {
+  const people = await startMeeting('al', 'bo', 'cy');
+  for (const { join } of people) join();
+  await seconds(3);
+  expect(people.map(({ audio }) => audio())).toEqual(Array(3).fill('Conversation'));
 });

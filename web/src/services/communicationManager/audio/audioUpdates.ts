@@ -71,8 +71,9 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     if (call['jeb.callData.state'] === 'RINGING_OUTGOING' && call.getMyId('audio')) return audioFsm.ev_outgoingRing();
     // Somebody outside may count as being called for as long as they talk.
     if (connectedLegs(context, legs).length) return audioFsm.ev_established();
-    const ringing = othersWith(context, legs, LegCode.alerting, LegCode.inProgress);
-    if (ringing.some(({ wuz_capabilities }) => wuz_capabilities)) return audioFsm.ev_outgoingRing();
+    // Whoever comes into a conference is called by its bridge, as the user is.
+    const called = call.bix_conference ? [] : othersWith(context, legs, LegCode.alerting, LegCode.inProgress);
+    if (called.some(({ wuz_capabilities }) => wuz_capabilities)) return audioFsm.ev_outgoingRing();
     const sipSessionId = linkSession(context);
     if (!sipSessionId) return;
     const hidden = isAskedHere && call.bix_conference ? ringingBehind(context) : undefined;
