@@ -191,17 +191,56 @@ async function startMeeting(...logins: string[]) {
   const conference = company.conferences.add({ owner, subject: 'Plan', roster: guests.join(';') });
   company.conferences.announce(conference, [owner, ...guests]);
   await seconds(1);
-  const people = phones.map(({ manager }) => ({
+  const people = phones.map(({ manager, softphone, events }) => ({
     manager,
     join: () => manager.joinMeetingWithAudio('conf1', 'r1'),
+    hangUp() {
+      const session = manager.getConversationContext('conf1')?.SIPSessionId ?? '';
+      manager.releaseCall('conf1', session);
+      // It needs no server to fall silent.
+      softphone.end(session);
+    },
     audio: () => manager.getConversationContext('conf1')?.audioFsm.current,
+    /** What the host has heard of one kind since the last look. */
+    heard: (kind: string) => events().flatMap(([name, info]) => (name === `onComMg_${kind}` ? [Object(info)] : [])),
   }));
-  return people;
+  return { company, people: people as [(typeof people)[0], ...typeof people] };
 }
 
 test('all who join a conference at the same moment are in it', async () => {
-  const people = await startMeeting('al', 'bo', 'cy');
+  const { people } = await startMeeting('al', 'bo', 'cy');
   for (const { join } of people) join();
   await seconds(3);
   expect(people.map(({ audio }) => audio())).toEqual(Array(3).fill('Conversation'));
+});
+
+const addedTo = (heard: readonly { newParticipantInfo?: { userid?: string } }[]) =>
+  heard.map(({ newParticipantInfo }) => newParticipantInfo?.userid?.replace('@example.com', ''));
+
+test('the owner hangs up during a break, and joins his conference again: he sees who is there', async () => {
+  const { company, people } = await startMeeting('al', 'bo');
+  const [al, bo] = people;
+  for (const { join } of people) join();
+  await seconds(3);
+  /** He has left the messages, and talks on. */
+  const breakOff = async (step: () => unknown) => {
+    al.manager.closeIMSession('conf1');
+    await seconds(1);
+    company.session.pipesOf('al')[0]?.cut();
+    company.calls.act('al', 'dropMe');
+    step();
+    await seconds(60);
+    al.heard('');
+  };
+  await breakOff(() => {});
+  al.join();
+  await seconds(3);
+  expect(addedTo(al.heard('addParticipant'))).toEqual(['bo', 'al']);
+  // Nothing is left of one that ends meanwhile.
+  await breakOff(() => {
+    bo?.manager.closeIMSession('conf1');
+    bo?.hangUp();
+  });
+  expect(company.conversations.all.size).toBe(0);
+  expect([al.manager.conversationContexts, al.manager.library.conversations.conversations]).toEqual([{}, {}]);
 });

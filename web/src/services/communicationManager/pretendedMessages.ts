@@ -19,7 +19,10 @@ export function pretendLegDropped(
 }
 
 export class PretendedMessages extends ManagerPart<CCommunicationManager> {
-  /** Ends the user's audio in a call that has some. Messages go on; without any the whole conversation ends. */
+  /**
+   * Ends the user's audio in a call that has some. Messages go on, and his own conference while somebody else is in it;
+   * otherwise the whole conversation ends.
+   */
   endOwnAudio(callId: string): void {
     const { manager } = this;
     const { library, root } = manager;
@@ -27,11 +30,18 @@ export class PretendedMessages extends ManagerPart<CCommunicationManager> {
     const leg = call?.getMyId('audio');
     if (!call || !leg) return;
     const context = manager.getConversationContext(callId);
-    if (!context?.mediasStatus.im) {
+    if (!context || !(context.mediasStatus.im || this.#goesOn(call))) {
       library.server.forceSimulateOnEndConversationForDefenseCases(callId);
       return;
     }
     releaseDevices(context, 'active');
     pretendLegDropped(manager, call, leg, root.startedManager('localSipManager')?.localDeviceNumber);
+  }
+
+  /** The server goes on telling its owner of a conference, and then only what is new in it. */
+  #goesOn(call: CCall): boolean {
+    const { me } = this.manager;
+    const isOthers = (leg: CCallLeg) => leg.type !== 'recording' && !me.owns(leg);
+    return call.bix_conference === true && me.ownsCall(call) && Object.values(call.legs).some(isOthers);
   }
 }
