@@ -363,6 +363,7 @@ test.each<['closeIMSession' | 'releaseCall', ...string[]]>([
       'participantStatus c1 bo im',
       'addParticipant c1 al',
       'IMSessionCreated c1',
+      'communicationInformations c1',
       'participantStatus c1 al im',
       'localParticipantCapabilities c1',
     ],

@@ -214,6 +214,24 @@ test('all who join a conference at the same moment are in it', async () => {
   expect(people.map(({ audio }) => audio())).toEqual(Array(3).fill('Conversation'));
 });
 
+test('the owner leaves his conference and comes back: he sees how it is held', async () => {
+  const { company, people } = await startMeeting('al', 'bo');
+  const [al] = people;
+  for (const { join } of people) join();
+  await seconds(3);
+  const { call } = al.manager.library.conversations.getConversation('conf1') ?? {};
+  for (const operation of ['record_start', 'lecture_mode_on']) call?.modifyCall(operation);
+  await seconds(1);
+  al.hangUp();
+  await seconds(3);
+  expect(company.conversations.all.get('conf1')?.legOf('al@example.com', 'im')).toBeUndefined();
+  al.heard('');
+  al.join();
+  await seconds(3);
+  const held = { subject: 'Plan', lecture_mode: true, meetingRecordingOnGoing: true };
+  expect(al.heard('communicationInformations')).toMatchObject([held]);
+});
+
 const addedTo = (heard: readonly { newParticipantInfo?: { userid?: string } }[]) =>
   heard.map(({ newParticipantInfo }) => newParticipantInfo?.userid?.replace('@example.com', ''));
 

@@ -43,8 +43,10 @@ function takeInformations(context: CConversationContext, call: CCall): void {
   if (!isShown || !(owner || subject || lecture_mode || bix_conference)) return;
   const told = { owner, subject, lecture_mode, bix_conference, meetingRecordingOnGoing };
   // An empty text is as good as false.
-  if ((Object.keys(told) as (keyof typeof told)[]).every((name) => looselyEqual(told[name], known[name]))) return;
+  const isKnown = (Object.keys(told) as (keyof typeof told)[]).every((name) => looselyEqual(told[name], known[name]));
+  if (isKnown && context.hasToldInformations) return;
   Object.assign(known, told);
+  context.hasToldInformations = true;
   if (!manager.isClosing(context.id)) tellInformations(context, call);
 }
 

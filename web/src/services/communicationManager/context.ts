@@ -50,6 +50,8 @@ export class CConversationContext extends CUnsubscribeAll {
   /** By user id. */
   readonly eventParticipantAddedAlreadySent = keyedRecord<true>();
   event_onComMg_newCommunication_AlreadySent = false;
+  /** What `communicationInformations` says, since it was told of the communication. */
+  hasToldInformations = false;
   callMediaAlreadyOpened = false;
   sipCallIdLinkageAlreadySent = false;
   /** The request under which "onComMg_IMSessionCreated" is still to be sent. */
@@ -189,6 +191,7 @@ export class CConversationContext extends CUnsubscribeAll {
     if (this.event_onComMg_newCommunication_AlreadySent) return;
     this.manager.announce('onComMg_newCommunication', [{ callId: this.id, ...more }]);
     this.event_onComMg_newCommunication_AlreadySent = true;
+    this.hasToldInformations = false;
   }
 
   /** Tells the host what the user can do. */
