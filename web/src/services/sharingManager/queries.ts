@@ -60,10 +60,10 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
   isThereAPublishingIntoThisCommunication(callId: string): void {
     const { manager } = this;
     const legs = Object.values(manager.library.conversations.getCall(callId)?.legs ?? {});
-    const isReady = ({ publisher }: CSharingSession) =>
-      legs.some(
-        (leg) => leg.type === 'appshare' && codeOf(leg) === LegCode.connected && isSameId(leg.userid, publisher),
-      );
+    const shared = legs.filter((leg) => leg.type === 'appshare' && codeOf(leg) === LegCode.connected);
+    // Whoever shares may have shared something else before.
+    const isReady = ({ sharingSessionId, publisher }: CSharingSession) =>
+      shared.some(({ fmtp, userid }) => fmtp === sharingSessionId && isSameId(userid, publisher));
     const session = this.#sessionsIn(callId, 'others').find(isReady);
     if (session) manager.offer(callId, session);
   }

@@ -243,6 +243,19 @@ test("the user's other devices, full sessions, and calls that he has left", asyn
   expect([al.told(), al.manager.sessionsMap.has('s3')]).toEqual([[], true]);
 });
 
+test('whoever comes back is offered what is shared now, and nothing that has ended without him', async () => {
+  const { bo, add, end } = await startMeeting();
+  const share = (fmtp: string) => add(AL, 'appshare', { pairs: { fmtp, requestid: '7', server: 'media.example.com' } });
+  await share('s1');
+  await end('im', BO);
+  await end('appshare', AL);
+  await share('s2');
+  bo.told();
+  await add(BO, 'im');
+  const offers = bo.told().map(([name, info]) => [name, Object(info).sessionId]);
+  expect(new Set(offers.map(String))).toEqual(new Set(['viewerSessionAvailable,s2']));
+});
+
 test('on the desktop whoever shares something brings everybody into the messages', async () => {
   const managersToStart = ['nativeInterface', 'localSipManager', 'presentationManager', 'sharingManager'];
   const { company, al, add, end, asked } = await startMeeting({ frontEnd: { zukAccess: 'ui_qt', managersToStart } });
