@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { CConference, type CConferenceList, CRecurrence } from '../web/src/infrastructure/model/conference';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
@@ -261,4 +261,29 @@ test('the owner hangs up during a break, and joins his conference again: he sees
   });
   expect(company.conversations.all.size).toBe(0);
   expect([al.manager.conversationContexts, al.manager.library.conversations.conversations]).toEqual([{}, {}]);
+});
+
+test('whoever hangs up, and joins again at his computer within the same break, sees the conference', async () => {
+  const { company, people } = await startMeeting('al', 'bo');
+  const { calls, conversations, session } = company;
+  const [al, bo = al] = people;
+  for (const { join } of people) join();
+  await seconds(3);
+  al.manager.sendIM({ sessionId: 'conf1', message: 'Hello' });
+  bo.manager.closeIMSession('conf1');
+  await seconds(1);
+  company.reachable = false;
+  session.pipesOf('bo')[0]?.cut();
+  // The exchange doesn't hear of it.
+  vi.spyOn(calls, 'act').mockReturnValueOnce({});
+  bo.hangUp();
+  await seconds(1);
+  expect(bo.heard('closeCommunication')).toHaveLength(1);
+  conversations.change(() => {
+    const [userid, conference] = ['bo@example.com', conversations.begin('al@example.com', 'conf1')];
+    conversations.addLeg(conference, { type: 'im', userid, creator: userid, state: 'ACTIVE' });
+  });
+  company.reachable = true;
+  await seconds(60);
+  expect(addedTo(bo.heard('addParticipant'))).toEqual(['al', 'bo']);
 });

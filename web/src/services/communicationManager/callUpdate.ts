@@ -96,19 +96,27 @@ function takeLegs(context: CConversationContext, call: CCall, legs: readonly CCa
 }
 
 /** True when the user has come into the messages, or left them. */
-function takeOwnMessages(
-  { mediasStatus, conversation, manager }: CConversationContext,
-  call: CCall,
-  leg: CCallLeg,
-): boolean {
+function takeOwnMessages(context: CConversationContext, call: CCall, leg: CCallLeg): boolean {
+  const { mediasStatus, conversation, manager } = context;
   const wasIn = mediasStatus.im;
   // Whoever came back after a break has a new leg already when the old one goes.
   mediasStatus.im = !!call.getMyId('im');
   if (!leg.isDisconnected()) {
     if (conversation) conversation.ownerWantsToBeBackWithIMMedia = false;
     if (leg.isPending()) manager.joinIMSession(call.id);
+    if (!wasIn) showAgain(context, call, leg);
   }
   return mediasStatus.im !== wasIn;
+}
+
+/** The user has hung up and come back within one break: he never left for the server, but the host was told of the end. */
+function showAgain(context: CConversationContext, call: CCall, { userid = '' }: CCallLeg): void {
+  const { id, manager, ownerHasLeftItsConf } = context;
+  if (!ownerHasLeftItsConf || manager.isClosing(id)) return;
+  const participant = manager.getUserCompleteInfo(userid, id);
+  if (!participant) return;
+  manager.sendOnAddParticipantIntoCommunication(id, participant);
+  takeInformations(context, call);
 }
 
 /** The others have gone on writing in the user's communication before he has signed in. */
