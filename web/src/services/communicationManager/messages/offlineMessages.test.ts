@@ -47,6 +47,22 @@ test('whoever signs in gets the messages that have waited for him', async () => 
   expect(host.log.filter((line) => line.includes('Call me'))).toEqual([]);
 });
 
+test('whoever comes back gets what has waited for him, though an older message is still there', async () => {
+  const { company, events } = await startSignedIn('communicationManager');
+  const bo = await startSignedIn({ company, login: 'bo' });
+  const send = async (text: string) => {
+    bo.root.messages?.send(text, 'al@example.com');
+    await seconds(1);
+  };
+  await send('One');
+  company.session.pipesOf('al')[0]?.cut();
+  await send('Two');
+  events();
+  await seconds(60);
+  const texts = events().flatMap(([name, info]) => (name.endsWith('Added') ? Object(info).imDatas.message : []));
+  expect(texts).toEqual(['One', 'Two']);
+});
+
 test('what is no message, or belongs to no conversation, is not shown', async () => {
   const { company, events } = await startSignedIn('communicationManager');
   const push = (type: string, callid: string, state = 'new') =>

@@ -1,6 +1,7 @@
 import { logger } from '../../../infrastructure/logging';
 import type { DeferredMessage, MessageCounts } from '../../../infrastructure/model/deferredMessages';
 import { operation } from '../../../infrastructure/operation';
+import { hear } from '../../../infrastructure/server';
 import { CQADError } from '../../errorsHandler';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
@@ -20,10 +21,9 @@ export class OfflineMessages extends ManagerPart<CCommunicationManager> {
 
   override start(): void {
     const { manager } = this;
-    const { loginManager, messages } = manager.library;
-    manager.hear(manager.root.connectManager, 'onConnectionMgr_Disconnect', () => {
-      this.#told = undefined;
-    });
+    const { server, loginManager, messages } = manager.library;
+    // A connection begins, and may break in its turn before the sign-in ends.
+    hear(this, server, { Initialize: () => this.#begin() });
     manager.hear(loginManager, 'onLogin', () => {
       this.#isToAsk = true;
     });
@@ -32,8 +32,7 @@ export class OfflineMessages extends ManagerPart<CCommunicationManager> {
   }
 
   override forgetUser(): void {
-    this.#told = undefined;
-    this.#isToAsk = true;
+    this.#begin();
   }
 
   /** The history has them, and deletes them at the server too. */
@@ -46,6 +45,11 @@ export class OfflineMessages extends ManagerPart<CCommunicationManager> {
   @operation({ names: ['idIM', 'requestId'], called: true, logged: true })
   setOfflineImRead(idIM: string, requestId?: string): void {
     this.manager.root.startedManager('historyManager')?.setOfflineImRead(idIM, requestId);
+  }
+
+  #begin(): void {
+    this.#told = undefined;
+    this.#isToAsk = true;
   }
 
   #count({ new: nbNewOfflineIMs, old: nbOldOfflineIMs }: MessageCounts): void {
