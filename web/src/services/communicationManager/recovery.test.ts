@@ -427,3 +427,29 @@ test('a phone that joins later shows what was written before', async () => {
   await seconds(1);
   expect(heard(second)).toEqual(['IM Hello', 'IM Bye']);
 });
+
+test('a phone that was away shows what was written in a conversation begun meanwhile, and nothing twice', async () => {
+  const phone = await startSignedIn('communicationManager');
+  const { company } = phone;
+  const { session } = company;
+  // He is there on his desktop.
+  await startSignedIn({ company });
+  const { root } = await startSignedIn({ company, login: 'bo' });
+  const chat = root.participantManager.library.conversations.add();
+  const write = (message: string, to = '') => chat.IMs.send(Object.assign(new CIM(), { message, to }));
+  const display = session.answerOf('display');
+  session.answer('display', (command, reply) => {
+    const isText = command.fields['output'] === 'text';
+    // He writes on while the phone asks.
+    if (isText) write('Are you there?\nHello?');
+    setTimeout(() => display(command, reply), isText ? 1000 : 0);
+  });
+  const texts = () => heard(phone).filter((text) => text.startsWith('IM '));
+  session.pipesOf('al')[0]?.cut();
+  for (const text of ['Hello', 'Hello']) write(text, AL);
+  await seconds(60);
+  expect(texts()).toEqual(['IM Are you there?\nHello?', 'IM Hello', 'IM Hello']);
+  session.pipesOf('al')[1]?.cut();
+  await seconds(60);
+  expect(texts()).toEqual([]);
+});

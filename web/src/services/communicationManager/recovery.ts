@@ -144,9 +144,10 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       if (!isFirst && mediasStatus.im && !conversation?.call.getMyId('im')) manager.joinIMSession(id);
       if (!isFirst && !this.#hasWebServices) this.#goOnAsTold(context);
     }
-    if (this.#trustsServerOnly) {
-      if (!isFirst) for (const { conversation } of this.#contexts) conversation?.documents.refresh();
-    } else if (isFirst) for (const context of this.#contexts) this.#loadMessages(context);
+    for (const context of this.#contexts) {
+      if (!this.#trustsServerOnly) this.#loadMessages(context);
+      else if (!isFirst) context.conversation?.documents.refresh();
+    }
   }
 
   /** Whatever is still marked the server hasn't told again. */
@@ -201,7 +202,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     }
   }
 
-  /** Messages that were written before the middleware ran. */
+  /** Messages of a conversation that has begun before the middleware ran, or during a break. */
   #loadMessages(context: CConversationContext): void {
     if (!lacksMessages(context)) return;
     this.manager.library.conversations.getReplayId(context.id, ({ replayId }) => {

@@ -1,3 +1,4 @@
+import { isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import { CConversation } from '../../../infrastructure/model/conversation';
 import type { CIM } from '../../../infrastructure/model/im';
@@ -56,11 +57,25 @@ export function lacksMessages({ mediasStatus, conversation, hasToldHistory }: CC
 export function tellHistory(context: CConversationContext, replayId: string): void {
   const { id, manager } = context;
   const tell = continued(manager, (messages: readonly CIM[] = []) => {
-    if (context.hasToldHistory) return;
+    // The user may have left meanwhile.
+    const isOpen = context.mediasStatus.im && manager.getConversationContext(id) === context;
+    if (context.hasToldHistory || !isOpen) return;
     context.hasToldHistory = messages.length > 0;
-    for (const im of messages) manager.send_onIM(id, im);
+    for (const im of missedOf(messages, context.conversation?.IMs.IMs ?? [])) manager.send_onIM(id, im);
   });
   new CConversation(manager.library.server, replayId, undefined, true).loadHistory(tell);
+}
+
+/** What the server keeps without the messages that have come while it was asked. Of each it tells the first line. */
+function missedOf(kept: readonly CIM[], heard: readonly CIM[]): CIM[] {
+  const rest = [...heard];
+  const isMissed = ({ from, message }: CIM) => {
+    const at = rest.findIndex((im) => isSameId(im.from, from) && im.message.split('\n')[0] === message);
+    if (at >= 0) rest.splice(at, 1);
+    return at < 0;
+  };
+  // Somebody may have written the same before.
+  return [...kept].reverse().filter(isMissed).reverse();
 }
 
 /** Telling the host of messages. */
