@@ -130,3 +130,37 @@ test.each(SETTINGS)('%s is set again after a lost answer, but not over a newer s
   expect([first.length, again.length]).toEqual([2, 2]);
   expect(again[1]).toBe(first[1]);
 });
+
+const to = (type: string, number = '') => ({ destination: [place(type, number, true)] });
+
+/** Two things set at once, then one of them alone, with what the first request says of the other one. */
+const SEVERAL: [name: string, set: (core: ZUKCore, isBoth: boolean) => void, kept: string, overtaken: string][] = [
+  [
+    'his routes',
+    (core, isBoth) => core.getRoutingManagement().setRoutes(isBoth ? to('HOME') : undefined, to('VOICEMAIL'), '', 'r'),
+    'presentationRoute',
+    'forwardRoute',
+  ],
+  [
+    'his numbers',
+    (core, isBoth) => core.getUserProfile()?.updateProfile({ ...(isBoth && { fax_number: '1' }), home_number: '2' }),
+    'FAX_NUMBER',
+    'HOME_NUMBER',
+  ],
+];
+
+test.each(SEVERAL)(
+  'of %s only those come again that he has not set anew since',
+  async (_name, set, kept, overtaken) => {
+    const { server, core } = await startServices();
+    const handle = server.handle.bind(server);
+    server.handle = (_request, reply) => reply.cut();
+    set(core, true);
+    await seconds(0.1);
+    server.handle = handle;
+    set(core, false);
+    await seconds(20);
+    const bodies = server.requests.slice(-2).map(({ body }) => [kept, overtaken].filter((name) => body.includes(name)));
+    expect(bodies).toEqual([[overtaken], [kept]]);
+  },
+);

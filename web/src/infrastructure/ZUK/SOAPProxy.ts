@@ -1,5 +1,6 @@
 import { type HttpAnswer, platform, type XmlDocument } from '../../platform';
 import { basicAuthorization } from '../authorization';
+import { Changes } from '../changes';
 import type { CDebug } from '../debug';
 import { documentOf, text, type XmlScope } from '../formats/xmlReader';
 import { el, encodeXml, SOAPObject, serialize } from '../formats/xmlWriter';
@@ -36,12 +37,15 @@ export interface SoapOptions {
   readonly lasting?: boolean;
   /** It isn't sent again when its answer is missing: it may have arrived, and done twice it would do harm. */
   readonly once?: boolean;
-  /**
-   * What it changes, in a word. When its answer is missing it isn't sent again over a newer change of the same, which it
-   * would undo: the callback gets the status `OVERTAKEN`.
-   */
-  readonly changes?: string;
+  /** What it changes: in a word, or by a word for each thing. */
+  readonly changes?: string | Changed;
 }
+
+/**
+ * What a request changes. When its answer is missing it isn't sent again over a newer change of the same, which it would
+ * undo: the callback gets the status `OVERTAKEN`. Where a thing has an element of its own, only that is left out.
+ */
+export type Changed = Readonly<Record<string, SOAPObject | true | undefined>>;
 
 const ENVELOPE = 'http://schemas.xmlsoap.org/soap/envelope/';
 const SECRETS = new Set(['password', 'oldPassword', 'newPassword']);
@@ -77,10 +81,15 @@ export class SOAPRequest {
     );
   }
 
-  serialize(): string {
+  /** The text, without some elements of the body where they are given. */
+  serialize(without: readonly unknown[] = []): string {
+    const bodies = this._bodies.map((body) => {
+      const children = body.children.filter((child) => !without.includes(child));
+      return Object.assign(new SOAPObject(body.name), body, { children });
+    });
     const envelope = el('soapenv:Envelope', [
       this._headers.length ? el('soapenv:Header', this._headers) : undefined,
-      this._bodies.length ? el('soapenv:Body', this._bodies) : undefined,
+      bodies.length ? el('soapenv:Body', bodies) : undefined,
     ]).attr('xmlns:soapenv', ENVELOPE);
     for (const { name, uri } of this._nss) envelope.attr(`xmlns:${name}`, uri);
     return serialize(envelope);
@@ -117,19 +126,22 @@ class SoapTransport {
 
   readonly #queue = new CWebRequestQueue({ prefix: 'SOAPProxy', retryAfter: 5, cancelledStatus: this.CANCELED });
   #timeout = 120_000;
-  /** The newest request under way that changes each thing. */
-  readonly #changing = new Map<string, WebRequest<XmlDocument | undefined>>();
+  readonly #changes = new Changes();
 
   sendRequest(url: string, request: SOAPRequest | undefined, callback?: SoapCallback, options: SoapOptions = {}): void {
     if (!request) {
       XAB.log(`SOAPProxy::sendRequest() : Error => No request for URL ${url}`);
       return;
     }
-    const { raw, synchronous, keepAlive, lasting, once, changes } = options;
-    const isOvertaken = () => !!changes && this.#changing.get(changes) !== web;
-    /** From here on it can't be overtaken. Those before it are. */
-    const end = () => {
-      if (changes && !isOvertaken()) this.#changing.delete(changes);
+    const { raw, synchronous, keepAlive, lasting, once, changes = {} } = options;
+    const changed: Changed = typeof changes === 'string' ? { [changes]: true } : changes;
+    const goOut = this.#changes.begin();
+    goOut(changed);
+    /** The body without what newer requests have changed since. None where the request can't do without that. */
+    const bodyLeft = (): string | undefined => {
+      const left = goOut(changed);
+      const overtaken = Object.entries(changed).flatMap(([name, element]) => (left?.[name] ? [] : (element ?? [])));
+      return left && !overtaken.includes(true) ? request.serialize(overtaken) : undefined;
     };
     const credentials = options.credentialInfo ?? this.coreget_PUBLIC_ADDRESS_INFOS();
     const body = request.serialize();
@@ -149,19 +161,17 @@ class SoapTransport {
         synchronous,
       },
       lasting,
-      mayRepeat: () => !once && !isOvertaken(),
-      read: readXml,
-      onSuccess: (document, answer) => {
-        end();
-        this.#handleAnswer(document, answer, request, callback, raw);
+      repeated: () => {
+        const left = once ? undefined : bodyLeft();
+        return left ? { ...web.http, body: left } : undefined;
       },
+      read: readXml,
+      onSuccess: (document, answer) => this.#handleAnswer(document, answer, request, callback, raw),
       onFailure: (failure) => {
-        const told = isOvertaken() ? { ...failure, textStatus: this.OVERTAKEN } : failure;
-        end();
+        const told = bodyLeft() ? failure : { ...failure, textStatus: this.OVERTAKEN };
         this.#handleFailure(told, request, url, callback, keepAlive);
       },
     };
-    if (changes) this.#changing.set(changes, web);
     if (!keepAlive) {
       this.#queue.send(web);
       return;
@@ -186,6 +196,7 @@ class SoapTransport {
   clearAll(): void {
     XAB.log('SOAPProxy::clearAll');
     this.#queue.clearAll();
+    this.#changes.clear();
   }
 
   #handleAnswer(

@@ -42,7 +42,7 @@ export class ZUKBasicRouting extends SoapClient {
       name: 'ZukBasicRouting',
       namespace: '/ruv/ns/2009/10/01/zuk/basicRoutingServiceSchema',
       loginName: true,
-      changes: { setBasicRoutingState: 'routes' },
+      changes: { setBasicRoutingState: 'forwardRoute' },
     });
   }
 

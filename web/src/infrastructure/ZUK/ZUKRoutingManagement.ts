@@ -14,6 +14,7 @@ import {
   soapRouting,
   type UserInformation,
 } from '../records/routing';
+import type { Changed } from './SOAPProxy';
 import { type ActionOptions, SoapClient } from './soapClient';
 import { XAB } from './XAB';
 
@@ -38,8 +39,7 @@ export class ZUKRoutingManagement extends SoapClient {
       // These would make a second profile, or delete those made meanwhile.
       once: ['createProfile', 'deleteAllProfiles'],
       changes: {
-        setRoutes: 'routes',
-        applyProfileRoutes: 'routes',
+        applyProfileRoutes: { currentDeviceId: true, presentationRoute: true, forwardRoute: true },
         setOverflowRoutes: 'overflow routes',
         cancelOverflowRoutes: 'overflow routes',
       },
@@ -81,12 +81,9 @@ export class ZUKRoutingManagement extends SoapClient {
     outDeviceId: string | undefined,
     cb?: Answered<Profile>,
   ): void {
-    const content = [
-      el('profileId', id),
-      given('profileName', name),
-      ...deviceAndRoutes(outDeviceId, presentationRoute, forwardRoute),
-    ];
-    const options = { changes: `routing profile ${id}` };
+    const changed = [given('profileName', name), ...deviceAndRoutes(outDeviceId, presentationRoute, forwardRoute)];
+    const options = { changes: byName(changed, `routing profile ${id} `) };
+    const content = [el('profileId', id), ...changed];
     this.#ask('setProfile', content, soapRouting.profile, resultFirst(cb), ` of profile ${id}`, options);
   }
 
@@ -116,11 +113,9 @@ export class ZUKRoutingManagement extends SoapClient {
     requestId: string | undefined,
     cb?: Finished,
   ): void {
-    const content = [
-      ...deviceAndRoutes(currentDeviceId, presentationRoute, forwardRoute),
-      given('requestId', requestId),
-    ];
-    this.#ask('setRoutes', content, nothing, errorFirst(cb));
+    const changed = deviceAndRoutes(currentDeviceId, presentationRoute, forwardRoute);
+    const content = [...changed, given('requestId', requestId)];
+    this.#ask('setRoutes', content, nothing, errorFirst(cb), '', { changes: byName(changed) });
   }
 
   setOverflowRoutes(overflowRoute: Route | undefined, requestId: string | undefined, cb?: Finished): void {
@@ -164,6 +159,11 @@ function deviceAndRoutes(deviceId?: string, presentationRoute?: Route, forwardRo
     routeToSend('presentationRoute', presentationRoute),
     routeToSend('forwardRoute', forwardRoute),
   ];
+}
+
+/** The elements of a request that each change one thing. */
+function byName(elements: readonly (SOAPObject | undefined)[], owner = ''): Changed {
+  return Object.fromEntries(elements.flatMap((element) => (element ? [[owner + element.name, element]] : [])));
 }
 
 /** A route without destinations isn't sent. */

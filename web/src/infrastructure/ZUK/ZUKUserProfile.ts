@@ -1,7 +1,7 @@
 import { type KeyedRecord, keyedRecord } from '../data';
 import { nothing } from '../formats/reader';
 import { list, record, text, type XmlReader } from '../formats/xmlReader';
-import { el } from '../formats/xmlWriter';
+import { el, type SOAPObject } from '../formats/xmlWriter';
 import { logger } from '../logging';
 import type { Outcome, ServiceError } from '../outcome';
 import { SoapClient } from './soapClient';
@@ -53,19 +53,20 @@ export class ZUKUserProfile extends SoapClient {
     callback?: (error: ServiceError | undefined, requestId: string | undefined) => void,
     requestId?: string,
   ): void {
-    const attributes = Object.entries(profile).map(([key, value]) => {
+    const changes: Record<string, SOAPObject> = {};
+    for (const [key, value] of Object.entries(profile)) {
       const name = CHANGEABLE.get(key);
       if (name) {
         XAB.log(`ZUKUserProfile::updateProfile : ${key} (${name}) = ${value}`);
-        return el('attribute', { name, value });
+        changes[`profile ${key}`] = el('attribute', { name, value });
+        continue;
       }
       const place = `ZUKUserProfile::updateProfile : ${key}`;
       if (READ_ONLY.has(key)) logger.warn(logger.Category.zukProtocol, `${place} can't be changed`);
       else XAB.log(`${place} is unknown`);
-      return undefined;
-    });
+    }
     const done = (outcome: Outcome<unknown>) => callback?.(outcome.ok ? undefined : outcome.error, requestId);
-    this.call('updateProfile', attributes, nothing, done, { changes: `profile ${Object.keys(profile)}` });
+    this.call('updateProfile', Object.values(changes), nothing, done, { changes });
   }
 
   #read(action: string, element: string, callback?: TextsCallback): void {

@@ -20,8 +20,8 @@ export interface WebRequest<T = unknown> {
   readonly http: HttpRequest;
   /** Nothing but its own time-out cancels it. */
   readonly lasting?: boolean;
-  /** Whether it may be sent again, asked whenever that is due. It may unless this says no. */
-  readonly mayRepeat?: () => boolean;
+  /** What is sent when it is due to be sent again; nothing when it mustn't be. Unless given, the same. */
+  readonly repeated?: () => HttpRequest | undefined;
   /** Reads the body of a successful answer. When it throws, the request has failed. */
   read(answer: HttpAnswer): T;
   onSuccess(value: T, answer: HttpAnswer): void;
@@ -196,8 +196,8 @@ export class CWebRequestQueue {
     const { id, request, isRetry, isUnhurried } = queued;
     const { retryAfter } = this.#policy;
     this.#log(`request [id : ${id}] failed : ${request.http.url}`);
-    const isOver = () => isRetry || request.mayRepeat?.() === false;
-    if (!retryAfter || isOver()) {
+    const repeated = () => (request.repeated ? request.repeated() : request.http);
+    if (!retryAfter || isRetry || !repeated()) {
       request.onFailure(failure);
       return;
     }
@@ -205,11 +205,11 @@ export class CWebRequestQueue {
     if (!request.lasting) this.#retries.set(queued, timer);
     timer._setTimeout(() => {
       this.#retries.delete(queued);
-      if (isOver()) unhurried(() => request.onFailure(failure), isUnhurried);
-      else {
-        const http = { ...request.http, url: `${request.http.url}?_retry=1` };
+      const again = repeated();
+      if (again) {
+        const http = { ...again, url: `${again.url}?_retry=1` };
         this.#enqueue({ ...request, http }, isUnhurried, true);
-      }
+      } else unhurried(() => request.onFailure(failure), isUnhurried);
     }, retryAfter);
   }
 

@@ -4,6 +4,7 @@ import { logger } from '../logging';
 import { type Done, type Outcome, outcomeOf } from '../outcome';
 import { namespaceUri } from './namespace';
 import {
+  type Changed,
   SOAPProxy,
   SOAPRequest,
   type SoapCallback,
@@ -36,7 +37,7 @@ interface SoapService {
    * What each of these actions changes. When its answer is lost, the request isn't sent again if the user has changed the
    * same thing since. Where an action changes one of several things, the operation names it among its options.
    */
-  readonly changes?: Readonly<Partial<Record<string, string>>>;
+  readonly changes?: Readonly<Partial<Record<string, string | Changed>>>;
 }
 
 export interface ActionOptions extends SoapOptions {

@@ -1,0 +1,38 @@
+import type { ServiceError } from './outcome';
+
+/** What a change changes, by name. What is missing stays as it is. */
+type Things = Readonly<Record<string, unknown>>;
+
+/** Called whenever a change is about to go out. Gives what no newer one has changed since; nothing when that is all. */
+export type GoOut = <T extends object>(things: T) => Partial<T> | undefined;
+
+/** Why a change of which nothing is left isn't made. */
+export const OVERTAKEN: ServiceError = { resultCode: 'CANCELED', comment: 'A newer change has taken its place' };
+
+/**
+ * What the user sets and may soon set anew. A change that is held up, by a number that is to be converted or by a lost
+ * answer, mustn't undo a newer one. The newer one counts once it has gone out.
+ *
+ *     const goOut = changes.begin(); // when he asks
+ *     const left = goOut({ presentationRoute, forwardRoute }); // when it is ready
+ */
+export class Changes {
+  #last = 0;
+  /** The newest change of each thing that has gone out. */
+  readonly #newest = new Map<string, number>();
+
+  /** Begins a change: of that one thing, where things of the same names belong to several. */
+  begin(owner = ''): GoOut {
+    const change = ++this.#last;
+    return (things) => {
+      const given = Object.entries(things as Things).filter(([, value]) => value !== undefined && value !== null);
+      const left = given.filter(([name]) => (this.#newest.get(owner + name) ?? 0) <= change);
+      for (const [name] of left) this.#newest.set(owner + name, change);
+      return given.length && !left.length ? undefined : (Object.fromEntries(left) as Partial<typeof things>);
+    };
+  }
+
+  clear(): void {
+    this.#newest.clear();
+  }
+}
