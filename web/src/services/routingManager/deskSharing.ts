@@ -1,3 +1,4 @@
+import type { GoOut } from '../../infrastructure/changes';
 import { freshTime } from '../../infrastructure/ids';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
@@ -25,6 +26,7 @@ import type { RouteChange } from './settingRoutes';
 export interface PreparationRequest extends PendingRequest {
   readonly apiName: 'gotoPyxDesksharingNomadicInitMiniUA';
   readonly apiParams: RouteChange & { readonly deviceId: string };
+  readonly goOut: GoOut;
   state: 'INIT' | 'PUTOUTOFSERVICE_ONGOING' | 'STARTMINIUA_ONGOING';
 }
 
@@ -81,13 +83,13 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
 
   /** Keeps the change until the mini user agent stands in for the main device. `setRoutes` then gets it again. */
   @operation({ names: ['jsonObj', 'requestId'], called: true })
-  gotoPyxDesksharingNomadicInitMiniUA(jsonObj: PreparationRequest['apiParams'], requestId: string): void {
+  gotoPyxDesksharingNomadicInitMiniUA(jsonObj: PreparationRequest['apiParams'], requestId: string, goOut: GoOut): void {
     const { manager } = this;
     const { pendingApiRequests, root } = manager;
     if (pendingApiRequests.findEqual(PREPARATION, jsonObj)) {
       manager.refuse('DESKSHARING_NOMADIC_IN_PROGRESS', `${PREPARATION} of ${jsonObj.deviceId} already in progress`);
     }
-    const request: PreparationRequest = { requestId, apiName: PREPARATION, apiParams: jsonObj, state: 'INIT' };
+    const request: PreparationRequest = { requestId, apiName: PREPARATION, apiParams: jsonObj, goOut, state: 'INIT' };
     if (this.#miniUserAgent === 'STARTED') {
       this.#askToStop(requestId);
       const comment = `${PREPARATION}: The MiniUA is already started and the main device is out of service`;

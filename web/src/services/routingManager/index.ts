@@ -1,3 +1,4 @@
+import { Changes } from '../../infrastructure/changes';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { CManager } from '../manager';
@@ -40,6 +41,8 @@ const parts = (manager: CRoutingManager) => {
 /** Keeps where the user's calls ring and where they go next. */
 export class CRoutingManager extends withParts(CManager<typeof EVENTS>, parts) {
   readonly pendingApiRequests = new PendingRequests<PendingRouting>(this);
+  /** The user's own, of his routes and of his profiles. */
+  readonly changes = new Changes();
 
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library, 'routingManager', EVENTS);
@@ -61,5 +64,6 @@ export class CRoutingManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   protected override forgetUser(): void {
     this.pendingApiRequests.forget();
+    this.changes.clear();
   }
 }

@@ -1,3 +1,4 @@
+import type { GoOut } from '../../infrastructure/changes';
 import { deepCopy } from '../../infrastructure/data';
 import { freshTime } from '../../infrastructure/ids';
 import { continued, operation } from '../../infrastructure/operation';
@@ -65,7 +66,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     this.#first = undefined;
   }
 
-  gotoNomadicMode(change: RouteChange, requestId: string): void {
+  gotoNomadicMode(change: RouteChange, requestId: string, goOut: GoOut): void {
     const { manager } = this;
     const asked = deepCopy(change);
     const softphone = manager.root.startedManager('localSipManager');
@@ -92,7 +93,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
         manager.reportService(error, routingRequest('sipNomadicNumber'));
       } else if (number) {
         softphone.retreiveDeviceManagementForSipDevice(number);
-        const changeRoutes = () => this.#changeRoutes(wanted, requestId);
+        const changeRoutes = () => this.#changeRoutes(wanted, requestId, goOut);
         this.#registration.begin(LONGEST_REGISTRATION, changeRoutes, () => this.#fail());
       } else this.#fail();
     });
@@ -145,7 +146,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
   }
 
   /** The softphone is ready. Should this fail, the state decides in the end. */
-  #changeRoutes(wanted: RouteChange, requestId: string): void {
+  #changeRoutes(wanted: RouteChange, requestId: string, goOut: GoOut): void {
     const { manager } = this;
     const check = continued(manager, () => {
       this.#confirmation = undefined;
@@ -164,7 +165,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
       });
     };
     try {
-      manager._setRoutes(wanted, requestId, { failed: stop, refused });
+      manager._setRoutes(wanted, requestId, goOut, { failed: stop, refused });
     } catch (error) {
       stop();
       this.#end();

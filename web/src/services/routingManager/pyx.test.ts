@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { logIn, seconds } from '../../../../dev/testing/middleware';
 import { pyxCompany, startRouting } from '../../../../dev/testing/routing';
 import { el } from '../../infrastructure/formats/xmlWriter';
-import type { MiniUserAgent } from '../hostServices';
+import type { MiniUserAgent, NumberAnswer } from '../hostServices';
 import type { ProfileJson } from './records';
 
 const PROFILES = 'BUSINESS,HOME,OTHER';
@@ -44,6 +44,32 @@ test('a PYX user chooses which of his phones ring together and which one calls',
   // He thinks better of it before the server has answered.
   set(['HOME'], 'r7')();
   expect((await told(set(['OFFICE'], 'r8'))).at(-1)).toBe('StateChanged r8 OFFICE');
+});
+
+test('a PYX user keeps the phone that he has chosen while he chooses whether his mobile rings too', async () => {
+  const company = pyxCompany();
+  const { routing, told, routeTo, root } = await startRouting({ company });
+  const held: (() => void)[] = [];
+  const convert = (number: string, answer: NumberAnswer) => {
+    if (number === '1') held.push(() => answer('success', '001'));
+    else answer('success', number);
+  };
+  const makeCanonical = (number: string, _prefix: boolean, answer: NumberAnswer) => convert(number, answer);
+  Object.assign(root.nativeInterface, { numberingInterface: { makeDialable: convert, makeCanonical } });
+  const typed = routeTo('OTHER');
+  for (const place of typed.destination) if (place.type === 'OTHER') place.number = '1';
+  const ringTogether = (requestId: string, dualRing: boolean) =>
+    routing.setRoutes(undefined, undefined, undefined, requestId, undefined, dualRing);
+  // The number isn't converted yet.
+  routing.setRoutes(typed, undefined, undefined, 'r1');
+  expect(await told(() => ringTogether('r2', true))).toContain('StateChanged r2 OFFICE,MOBILE');
+  expect(await told(() => held.pop()?.())).toContain('StateChanged r1 MOBILE,OTHER');
+  // The server has been asked for another phone, and hasn't told it yet.
+  const push = company.session.pushTo.bind(company.session);
+  company.session.pushTo = (...news) => void setTimeout(() => push(...news), 2000);
+  routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r3', undefined, false);
+  await seconds(1);
+  expect((await told(() => ringTogether('r4', true), 5)).at(-1)).toBe('StateChanged r4 MOBILE,HOME');
 });
 
 test('a PYX user has profiles for the numbers that he has set himself, and one for each place', async () => {

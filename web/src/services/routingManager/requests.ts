@@ -1,3 +1,4 @@
+import { OVERTAKEN } from '../../infrastructure/changes';
 import { logger } from '../../infrastructure/logging';
 import { operationsOf } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
@@ -86,14 +87,21 @@ export function routingRequests(manager: CRoutingManager) {
     setOverflowRoutes: row(['overflowRoute', 'requestId'], (overflowRoute?: Route, requestId?: string) => {
       const route = checked(overflowRoute);
       if (!route) manager.refuse(CBADParameterError.getNewInstance(), 'setOverflowRoutes() : no overflow route');
+      const goOut = manager.changes.begin();
       manager.makeDialable(route, undefined, changeFailed('SetOverflowRoutes', requestId), () => {
+        const take = changed('SetOverflowRoutes', requestId);
+        if (!goOut({ overflowRoute: route })) {
+          take(OVERTAKEN);
+          return;
+        }
         logRoute('setOverflowRoutes', { overflowRoute: route });
-        service().setOverflowRoutes(route, requestId, changed('SetOverflowRoutes', requestId));
+        service().setOverflowRoutes(route, requestId, take);
       });
     }),
-    cancelOverflowRoutes: row(['requestId'], (requestId?: string) =>
-      service().cancelOverflowRoutes(requestId, changed('CancelOverflowRoutes', requestId)),
-    ),
+    cancelOverflowRoutes: row(['requestId'], (requestId?: string) => {
+      manager.changes.begin()({ overflowRoute: 'none' });
+      service().cancelOverflowRoutes(requestId, changed('CancelOverflowRoutes', requestId));
+    }),
 
     // Profiles
 
@@ -136,10 +144,17 @@ export function routingRequests(manager: CRoutingManager) {
         requestId?: string,
       ) => {
         const [presentation, forward] = [checked(presentationRoute), checked(forwardRoute)];
+        const goOut = manager.changes.begin(`profile ${profileId} `);
         manager.makeDialable(presentation, forward, failed('SetRoutingProfile'), () => {
-          logRoute('setRoutingProfile', { presentationRoute: presentation, forwardRoute: forward });
           const take = saved('SetRoutingProfile', 'setProfile', requestId);
-          service().setProfile(profileId, name, presentation, forward, currentDeviceId, take);
+          const left = goOut({ name, presentationRoute: presentation, forwardRoute: forward, currentDeviceId });
+          if (!left) {
+            take(undefined, OVERTAKEN);
+            return;
+          }
+          logRoute('setRoutingProfile', left);
+          const { presentationRoute: ringing, forwardRoute: next } = left;
+          service().setProfile(profileId, left.name, ringing, next, left.currentDeviceId, take);
         });
       },
     ),
@@ -158,8 +173,10 @@ export function routingRequests(manager: CRoutingManager) {
     applyProfileRoutes: profileRow(
       'applyProfileRoutes',
       ['profileId', 'requestId', 'otherNumber'],
-      (profileId: string, requestId?: string, otherNumber?: string) =>
-        service().applyProfileRoutes(profileId, requestId, changed('ApplyProfileRoutes', requestId), otherNumber),
+      (profileId: string, requestId?: string, otherNumber?: string) => {
+        manager.changes.begin()({ presentationRoute: profileId, forwardRoute: profileId, currentDeviceId: profileId });
+        service().applyProfileRoutes(profileId, requestId, changed('ApplyProfileRoutes', requestId), otherNumber);
+      },
     ),
   });
 }

@@ -196,6 +196,51 @@ test('operations whose numbers are converted at the same time each have their ow
   expect(await told(() => numbering.answer('1', '001'))).toEqual(['onMakeDialableSuccess', 'SetRoutesSuccess r1']);
 });
 
+test('a change whose number takes long to convert leaves alone what he has changed since', async () => {
+  const { root, routing, told, company } = await startRouting();
+  const numbering = new Numbering();
+  Object.assign(root.nativeInterface, { numberingInterface: numbering });
+  const forward = (type: string) => to(place(type, '', true));
+  const overtaken = (event: string, requestId: string) => [
+    'onMakeDialableSuccess',
+    `${event}Error ${requestId} CANCELED`,
+    `ErrorOccurred ${requestId} GLOBAL_ZUK_ERROR`,
+  ];
+  const now = () => {
+    const { presentation, forward: next } = company.routing.of('al');
+    return [...presentation.destination, ...next.destination].flatMap(({ type, selected }) => (selected ? type : []));
+  };
+
+  // He thinks better of it.
+  routing.setRoutes(to(place('OTHER', '1', true)), undefined, 'desk1', 'r1');
+  expect((await told(() => routing.setRoutes(to(OFFICE), undefined, 'desk1', 'r2'))).at(-1)).toBe(
+    'SetRoutesSuccess r2',
+  );
+  expect(await told(() => numbering.answer('1', '001'))).toEqual(overtaken('SetRoutes', 'r1'));
+  expect(now()).toEqual(['OFFICE']);
+
+  // Only the forward is another one by now.
+  routing.setRoutes(to(place('OTHER', '2', true)), forward('USER'), undefined, 'r3');
+  await told(() => routing.setRoutes(undefined, forward('VOICEMAIL'), undefined, 'r4'));
+  expect(await told(() => numbering.answer('2', '002'))).toContain('SetRoutesSuccess r3');
+  expect(now()).toEqual(['OTHER', 'VOICEMAIL']);
+
+  // What fails before it goes out changes nothing for those before it.
+  routing.setRoutes(to(place('OTHER', '3', true)), undefined, undefined, 'r5');
+  await told(() => routing.setRoutes(to(place('OTHER', 'home', true)), undefined, undefined, 'r6'));
+  expect(await told(() => numbering.answer('3', '003'))).toContain('SetRoutesSuccess r5');
+
+  routing.setOverflowRoutes(to(place('OTHER', '4')), 'r7');
+  await told(() => routing.cancelOverflowRoutes('r8'));
+  expect(await told(() => numbering.answer('4', '004'))).toEqual(overtaken('SetOverflowRoutes', 'r7'));
+  expect(company.routing.of('al').overflow).toBeUndefined();
+
+  routing.setRoutes(to(place('OTHER', '5', true)), undefined, undefined, 'r9');
+  await told(() => routing.applyProfileRoutes('1', 'r10'));
+  expect(await told(() => numbering.answer('5', '005'))).toEqual(overtaken('SetRoutes', 'r9'));
+  expect(now()).toEqual(['OFFICE']);
+});
+
 test('a refusal is told by its cause, or by its code', () => {
   const explain = (error: object) => {
     const report = CZUKError.getNewInstance('code');

@@ -1,3 +1,4 @@
+import { type GoOut, OVERTAKEN } from '../../infrastructure/changes';
 import { continued, operation } from '../../infrastructure/operation';
 import type { ServiceError } from '../../infrastructure/outcome';
 import { destinationsOf, type Route } from '../../infrastructure/records/routing';
@@ -25,6 +26,11 @@ export interface RouteChange {
   readonly pDualRing?: boolean;
 }
 
+interface RoutesToSend extends Pick<RouteChange, 'presentationRoute' | 'forwardRoute' | 'currentDeviceId'> {
+  /** A PYX user chooses whether his mobile rings too, and no phone: the server is told by the route that he has. */
+  readonly isDualRingAlone?: boolean;
+}
+
 /** What a failure brings for the one who has made a softphone ready for the change. */
 interface SoftphoneStep {
   readonly failed: () => void;
@@ -40,10 +46,17 @@ const NO_MOBILE =
 /** Milliseconds until the state is read that the server should have told after a change. */
 const STATE_DELAY = 10_000;
 
+const NOTHING_SENT: { readonly requestId: string; readonly route: Route } = {
+  requestId: '',
+  route: { destination: [] },
+};
+
 /** Changing where the user's calls ring and where they go next. */
 export class SettingRoutes extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   #stateWait: ReturnType<typeof setTimeout> | undefined;
+  /** Where his calls are to ring, as the server was last asked. */
+  #sent = NOTHING_SENT;
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
     super(manager);
@@ -52,6 +65,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
 
   override forgetUser(): void {
     this.endStateWait();
+    this.#sent = NOTHING_SENT;
   }
 
   @operation({
@@ -74,12 +88,15 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       manager.refuse(CCOMMONError.getNewInstance(), NOT_CONNECTED, { label });
     }
     const change = { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing };
-    if (manager.getPreparation(requestId)) manager.pendingApiRequests.complete(requestId);
-    if (!manager.isPyxUser || !this.#preparePhone(change, requestId)) this._setRoutes(change, requestId);
+    const preparation = manager.getPreparation(requestId);
+    if (preparation) manager.pendingApiRequests.complete(requestId);
+    const goOut = preparation?.goOut ?? manager.changes.begin();
+    const isPrepared = !manager.isPyxUser || !this.#preparePhone(change, requestId, goOut);
+    if (isPrepared) this._setRoutes(change, requestId, goOut);
   }
 
   /** Prepares the phone that a PYX user's calls are to ring at, and ends what he leaves. True when the change waits for it. */
-  #preparePhone(change: RouteChange, requestId: string): boolean {
+  #preparePhone(change: RouteChange, requestId: string, goOut: GoOut): boolean {
     const { manager } = this;
     const { localParticipant } = manager.root.participantManager;
     const { presentationRoute } = change;
@@ -91,11 +108,11 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       const isReady = isStarted && localParticipant.isTheMainDeviceInService();
       if (localParticipant.isPyxDesksharingUser() && !isReady) {
         const request = { deviceId: localParticipant.mainDevice, ...change };
-        manager.gotoPyxDesksharingNomadicInitMiniUA(request, requestId);
+        manager.gotoPyxDesksharingNomadicInitMiniUA(request, requestId, goOut);
         return true;
       }
       if (toComputer && !presentationRouteOnPersonalComputer(current)) {
-        manager.gotoNomadicMode(change, requestId);
+        manager.gotoNomadicMode(change, requestId, goOut);
         return true;
       }
     }
@@ -110,16 +127,17 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
   }
 
   /** Makes the change. A PYX user's is sent only when something is new to the server. */
-  _setRoutes(change: RouteChange, requestId: string, step?: SoftphoneStep): void {
+  _setRoutes(change: RouteChange, requestId: string, goOut: GoOut, step?: SoftphoneStep): void {
     const { manager } = this;
-    const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = change;
+    const { presentationRoute, forwardRoute, pCallFromMobile, pDualRing } = change;
+    const currentDeviceId = change.currentDeviceId || undefined;
     const forward = forwardRoute && manager.checkRouteDatasValues(forwardRoute);
     const presentation = updatePresentationRouteIfSelectedForwardRoute(
       presentationRoute && manager.checkRouteDatasValues(presentationRoute),
       forward,
     );
     if (!manager.isPyxUser) {
-      this.#send({ presentationRoute: presentation, forwardRoute: forward, currentDeviceId }, requestId, step);
+      this.#send({ presentationRoute: presentation, forwardRoute: forward, currentDeviceId }, requestId, goOut, step);
       return;
     }
     const isNew =
@@ -141,9 +159,10 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       return;
     }
     if (chosen.callFromMobile !== undefined) this.#awaitState(requestId);
-    const device = currentDeviceId || localParticipant.mainDevice;
-    const routes = { presentationRoute: chosen.presentationRoute, forwardRoute: forward, currentDeviceId: device };
-    this.#send(routes, requestId, step);
+    const ringing = presentation
+      ? { presentationRoute: chosen.presentationRoute }
+      : { isDualRingAlone: chosen.presentationRoute && true };
+    this.#send({ ...ringing, forwardRoute: forward, currentDeviceId }, requestId, goOut, step);
   }
 
   /**
@@ -172,6 +191,10 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       Object.assign(known, { isDualRingSet, isCallFromMobileSet });
       this.manager.refuse('MISSING_PRESENTATION_ROUTE_MOBILE', NO_MOBILE);
     }
+    for (const coming of hasNewDualRing ? known.coming.values() : []) {
+      // What is still held up mustn't take that back.
+      Object.assign(firstOf(coming, 'MOBILE') ?? {}, { selected: known.isDualRingSet });
+    }
     const isCalling = known.isCallFromMobileSet;
     if (hasNewDualRing || isCalling !== isCallFromMobileSet) this.manager.storeOwnPyxChoice(requestId);
     return { presentationRoute, callFromMobile: isCalling === before ? undefined : isCalling };
@@ -188,11 +211,18 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     clearTimeout(this.#stateWait);
   }
 
-  #send(routes: RouteChange, requestId: string, step?: SoftphoneStep): void {
+  /** Where his calls ring once the server has done what it was asked, with the numbers as it gives them. */
+  get #nextRoute(): Route {
+    const { coming, currentState } = this.#known;
+    if (coming.has(this.#sent.requestId)) return this.#sent.route;
+    const destinations = destinationsOf(currentState.presentationRoute);
+    return { destination: destinations.map((one) => ({ ...one, number: one.dialableNumber ?? one.number })) };
+  }
+
+  #send(asked: RoutesToSend, requestId: string, goOut: GoOut, step?: SoftphoneStep): void {
     const { manager } = this;
     const known = this.#known;
-    const { presentationRoute, forwardRoute, currentDeviceId } = routes;
-    known.coming.set(requestId, presentationRoute);
+    known.coming.set(requestId, asked.presentationRoute);
     const end = () => void known.coming.delete(requestId);
     const failed = (error?: ServiceError) => {
       manager.stopIdleMiniUA(requestId);
@@ -203,8 +233,12 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       failed(error);
       step?.failed();
     };
-    manager.makeDialable(presentationRoute, forwardRoute, notDialable, () => {
-      logRoute('setRoutes', routes);
+    manager.makeDialable(asked.presentationRoute, asked.forwardRoute, notDialable, () => {
+      const left = goOut(asked);
+      const presentationRoute = left?.isDualRingAlone ? this.#nextRoute : left?.presentationRoute;
+      const { mainDevice } = manager.root.participantManager.localParticipant;
+      const { forwardRoute, currentDeviceId = manager.isPyxUser ? mainDevice : undefined } = left ?? {};
+      const routes = { presentationRoute, forwardRoute, currentDeviceId };
       const answered = continued(manager, (error?: ServiceError) => {
         if (!error) {
           // The new state comes now, if the line lasts.
@@ -217,6 +251,13 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
         if (step) step.refused(routes, tell);
         else tell();
       });
+      if (!left) {
+        answered(OVERTAKEN);
+        return;
+      }
+      logRoute('setRoutes', routes);
+      known.coming.set(requestId, presentationRoute);
+      if (presentationRoute) this.#sent = { requestId, route: presentationRoute };
       const isNomadic =
         known.personalComputerMode === 'NOMADIC_SIP' && presentationRouteOnPersonalComputer(presentationRoute);
       const { zukProtocol } = manager.library;
