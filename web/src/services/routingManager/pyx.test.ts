@@ -72,6 +72,24 @@ test('a PYX user keeps the phone that he has chosen while he chooses whether his
   expect((await told(() => ringTogether('r4', true), 5)).at(-1)).toBe('StateChanged r4 MOBILE,HOME');
 });
 
+test('a PYX user is at his desk again, though he hears nothing of the change before', async () => {
+  const company = pyxCompany();
+  const { routing, routeTo, told } = await startRouting({ company });
+  const push = company.session.pushTo.bind(company.session);
+  company.session.pushTo = (...news) => void setTimeout(() => push(...news), 2000);
+  const handle = company.handle.bind(company);
+  vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
+    const isChange = request.path.endsWith('/routing') && request.body.includes('"r1"');
+    handle(request, isChange ? { ...reply, send: reply.cut } : reply);
+  });
+  expect(await told(() => routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r1'))).toContain(
+    'SetRoutesError r1 UNSENT',
+  );
+  expect((await told(() => routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r2'), 5)).at(-1)).toBe(
+    'StateChanged r2 OFFICE',
+  );
+});
+
 test('a PYX user has profiles for the numbers that he has set himself, and one for each place', async () => {
   const company = pyxCompany();
   const numbers = { HOME_NUMBER: '+030', COLLEAGUE_NUMBER: '+040', PRIVATE_MOBILE_NUMBER: '+050' };

@@ -1,6 +1,6 @@
 import { type GoOut, OVERTAKEN } from '../../infrastructure/changes';
 import { continued, operation } from '../../infrastructure/operation';
-import type { ServiceError } from '../../infrastructure/outcome';
+import { isUnanswered, type ServiceError } from '../../infrastructure/outcome';
 import { destinationsOf, type Route } from '../../infrastructure/records/routing';
 import { CCOMMONError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
@@ -235,26 +235,26 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     };
     manager.makeDialable(asked.presentationRoute, asked.forwardRoute, notDialable, () => {
       const left = goOut(asked);
-      const presentationRoute = left?.isDualRingAlone ? this.#nextRoute : left?.presentationRoute;
-      const { mainDevice } = manager.root.participantManager.localParticipant;
-      const { forwardRoute, currentDeviceId = manager.isPyxUser ? mainDevice : undefined } = left ?? {};
-      const routes = { presentationRoute, forwardRoute, currentDeviceId };
-      const answered = continued(manager, (error?: ServiceError) => {
-        if (!error) {
-          // The new state comes now, if the line lasts.
-          manager.later(STATE_DELAY, 'setRoutes', end);
-          manager.announce('onRoutingMgr_SetRoutesSuccess', [requestId]);
-          return;
-        }
+      const routes = this.#complete(left ?? {});
+      const refused = (error: ServiceError) => {
         end();
         const tell = () => manager.reportService(error, { ...routingRequest(), failed });
         if (step) step.refused(routes, tell);
         else tell();
-      });
+      };
       if (!left) {
-        answered(OVERTAKEN);
+        refused(OVERTAKEN);
         return;
       }
+      const answered = continued(manager, (error?: ServiceError) => {
+        if (error) refused(error);
+        else manager.announce('onRoutingMgr_SetRoutesSuccess', [requestId]);
+        if (error && !isUnanswered(error)) return;
+        // The new state comes now, if the line lasts, and also where only the answer got lost.
+        if (error) known.coming.set(requestId, undefined);
+        manager.later(STATE_DELAY, 'setRoutes', end);
+      });
+      const { presentationRoute, forwardRoute, currentDeviceId } = routes;
       logRoute('setRoutes', routes);
       known.coming.set(requestId, presentationRoute);
       if (presentationRoute) this.#sent = { requestId, route: presentationRoute };
@@ -263,5 +263,15 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       const { zukProtocol } = manager.library;
       zukProtocol.setRoutes(presentationRoute, forwardRoute, currentDeviceId, requestId, answered, isNomadic);
     });
+  }
+
+  /** What the server is told of these. For a PYX user it always gets a device. */
+  #complete({ presentationRoute, forwardRoute, currentDeviceId, isDualRingAlone }: RoutesToSend): RouteChange {
+    const { mainDevice } = this.manager.root.participantManager.localParticipant;
+    return {
+      presentationRoute: isDualRingAlone ? this.#nextRoute : presentationRoute,
+      forwardRoute,
+      currentDeviceId: currentDeviceId ?? (this.manager.isPyxUser ? mainDevice : undefined),
+    };
   }
 }
