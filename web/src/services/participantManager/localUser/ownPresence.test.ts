@@ -75,6 +75,28 @@ test('presence and note are sent where they are new, and come back as a change',
   expect(own()).toEqual(['busy', '']);
 });
 
+test('his last choice counts, though the server has not told the one before', async () => {
+  const { session } = al.company;
+  const pipesOf = session.pipesOf.bind(session);
+  session.pipesOf = (login) =>
+    pipesOf(login).map((pipe) => ({ ...pipe, write: (news) => void setTimeout(() => pipe.write(news), 2000) }));
+  const sent = () => session.commands.filter(({ action }) => action === 'set_presence').length;
+  const before = sent();
+  people.setPresence('busy');
+  people.setUserNote('out');
+  await seconds(1);
+  people.setPresence('online');
+  people.setUserNote('');
+  await seconds(5);
+  const { presence, userNote } = people.localParticipant.participant ?? {};
+  expect([presence, userNote]).toEqual(['online', '']);
+  // Once that is told nothing is new.
+  people.setPresence('online');
+  people.setUserNote('');
+  await seconds(5);
+  expect(sent() - before).toBe(4);
+});
+
 test('what makes no sense is refused, and everything during a break', async () => {
   const steps = [
     () => people.setAvatar(undefined),

@@ -17,6 +17,13 @@ const DELETION_DELAY = 10_000;
 
 /** Changing the signed-in user's presence, note and pictures. What the server makes of it comes back as news of him. */
 export class OwnPresence extends ManagerPart<CParticipantManager> {
+  /** What he has chosen last on this phone, by entry. */
+  readonly #chosen = new Map<string, string>();
+
+  override forgetUser(): void {
+    this.#chosen.clear();
+  }
+
   /** Chooses one of his pictures. */
   @operation({ names: ['avatar', 'requestId'], called: true, makesRequestId: true })
   setAvatar(avatar: Pick<Avatar, 'id'> | undefined, requestId = ''): void {
@@ -61,9 +68,7 @@ export class OwnPresence extends ManagerPart<CParticipantManager> {
       const values = 'Possible values are : online, offline, busy and berightback';
       manager.refuse('INVALID_PRESENCE_PARAMETER', `setPresence() called with an invalid presence String ! ${values}`);
     }
-    const current = manager.localParticipant.participant?.decodeSimplePresence();
-    if (presence === current) logger.info(this.logCategory, `The presence is ${presence} already`);
-    else manager.library.localUser.setPresence({ _user: presence });
+    this.#choose('_user', presence, manager.localParticipant.participant?.decodeSimplePresence());
   }
 
   /** A sentence beside the presence. A longer one is cut. */
@@ -72,9 +77,15 @@ export class OwnPresence extends ManagerPart<CParticipantManager> {
     const { manager } = this;
     const shown = note.slice(0, LONGEST_NOTE);
     manager.needSessionServer();
-    const current = manager.localParticipant.participant?.userNote;
-    if (shown === current) logger.info(this.logCategory, 'The note is the same already');
-    else manager.library.localUser.setPresence({ _user_note: shown });
+    this.#choose('_user_note', shown, manager.localParticipant.participant?.userNote);
+  }
+
+  /** What he has already isn't sent, unless he has chosen something else meanwhile: the server may not have told that yet. */
+  #choose(entry: string, value: string, current: string | undefined): void {
+    const last = this.#chosen.get(entry) ?? value;
+    this.#chosen.set(entry, value);
+    if (value === current && value === last) logger.info(this.logCategory, `The entry ${entry} is the same already`);
+    else this.manager.library.localUser.setPresence({ [entry]: value });
   }
 
   /** Adds a picture: a file, a "data:" URL or a link. */

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../../dev/server/webServices';
 import { type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 
@@ -61,6 +61,37 @@ test('a number that is none cancels the whole change, and a refusal is told', as
   const calledApiParameters = { profileForLocalParticipant, requestId: 'r' };
   const error = { resultCode: 'ERROR_X', calledApi: 'updateProfileForLocalParticipant', calledApiParameters };
   expect(al.events()).toMatchObject([['onParticipantMgr_ErrorOccurred', { ...error, requestId: 'r' }]]);
+});
+
+test('a number that takes long to convert leaves alone what he has changed since', async () => {
+  const numbers = async (...changes: Record<string, string>[]) => {
+    // The numbering service answers the first question late.
+    const handle = al.company.handle.bind(al.company);
+    vi.spyOn(al.company, 'handle').mockImplementationOnce((request, reply) => {
+      handle(request, { ...reply, send: (...answer) => void setTimeout(() => reply.send(...answer), 2000) });
+    });
+    for (const [index, profile] of changes.entries()) {
+      people.updateProfileForLocalParticipant(profile, `r${index + 1}`);
+      await seconds(0.5);
+    }
+    await seconds(10);
+    const outcomes = al.events().flatMap(([name, data]) => {
+      const { requestId, resultCode = '' } = data as { requestId?: string; resultCode?: string };
+      return requestId ? [requestId, name.replace(/.*_/, ''), resultCode].join(' ').trim() : [];
+    });
+    const { home_number, fax_number = '' } = people.localParticipant;
+    return [outcomes, home_number, fax_number];
+  };
+  expect(await numbers({ home_number: '01' }, { home_number: '' })).toEqual([
+    ['r1 ErrorOccurred CANCELED', 'r2 RequestSuccess'],
+    '',
+    '',
+  ]);
+  expect(await numbers({ home_number: '02', fax_number: '03' }, { home_number: '01' })).toEqual([
+    ['r2 RequestSuccess', 'r1 RequestSuccess'],
+    '+01',
+    '+03',
+  ]);
 });
 
 test('a new role is told once, and what others have changed whenever they say so', () => {

@@ -1,3 +1,4 @@
+import { Changes, type GoOut, OVERTAKEN } from '../../../infrastructure/changes';
 import { logger } from '../../../infrastructure/logging';
 import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
@@ -26,23 +27,43 @@ const VOICE_MENU = 'tui_language';
 
 const NUMBERS = ['colleague_number', 'fax_number', 'home_number', 'private_mobile_number', 'companyMobile'];
 
+/** A number as he gives it, and what he has chosen before it on this phone. */
+interface ChosenNumber {
+  readonly name: string;
+  readonly number: string;
+  readonly before: string | undefined;
+}
+
 /** Changing the signed-in user's profile, and telling of him what others have changed. */
 export class OwnProfile extends ManagerPart<CParticipantManager> {
+  readonly #changes = new Changes();
+  /** What he has chosen last on this phone, by attribute. The server may not have told it yet. */
+  readonly #chosen = new Map<string, string>();
+
+  override forgetUser(): void {
+    this.#changes.clear();
+    this.#chosen.clear();
+  }
+
   /** Sends what differs from the profile that is known. The server keeps numbers in their canonical form. */
   @operation({ names: ['profileForLocalParticipant', 'requestId'], called: true })
   updateProfileForLocalParticipant(profileForLocalParticipant: Readonly<Profile>, requestId?: string): void {
-    const changes = { ...profileForLocalParticipant };
-    const numbers: [name: string, number: string][] = [];
+    const given = Object.entries(profileForLocalParticipant).map(([name, value]) => [name, value ?? '']);
+    const changes: Profile = Object.fromEntries(given);
+    const goOut = this.#changes.begin();
+    const numbers: ChosenNumber[] = [];
     for (const [name, value] of Object.entries(changes)) {
+      const before = this.#chosen.get(name);
+      this.#chosen.set(name, value);
       if (!Object.hasOwn(OWN, name) && name !== VOICE_MENU) {
         logger.warn(this.logCategory, `The profile's attribute ${name} can't be changed : the server may ignore it`);
       }
-      if (value && NUMBERS.includes(name)) numbers.push([name, value]);
-      else if (this.#isKnown(name, value)) delete changes[name];
+      if (value && NUMBERS.includes(name)) numbers.push({ name, number: value, before });
+      else if (this.#isKnown(name, value, before)) delete changes[name];
       else if (!value && name === 'companyMobile') this.#refuse(NO_REMOVAL);
     }
-    if (numbers.length) this.#convert(changes, numbers, requestId);
-    else this.#send(changes, requestId);
+    if (numbers.length) this.#convert(changes, numbers, goOut, requestId);
+    else this.#send(changes, goOut, requestId);
   }
 
   @operation('newManagerAssistantRole')
@@ -60,9 +81,9 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
   }
 
   /** A number that has no canonical form cancels the whole update. */
-  #convert(changes: Profile, numbers: readonly [name: string, number: string][], requestId: string | undefined): void {
+  #convert(changes: Profile, numbers: readonly ChosenNumber[], goOut: GoOut, requestId: string | undefined): void {
     const converted = new Map<string, string | undefined>();
-    for (const [profileAttributeName, profileAttributeValue] of numbers) {
+    for (const { name: profileAttributeName, number: profileAttributeValue } of numbers) {
       askCanonical(this.manager, profileAttributeValue, false, (number, error) => {
         converted.set(profileAttributeName, number || undefined);
         if (!number) {
@@ -72,29 +93,36 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
           this.manager.report(Object.assign(CBADParameterError.getNewInstance(), report), { comment });
         }
         if (converted.size < numbers.length) return;
-        for (const [name, canonical] of converted) {
-          if (canonical && !this.#isKnown(name, canonical)) changes[name] = canonical;
-          else delete changes[name];
+        for (const { name, number: given, before } of numbers) {
+          const canonical = converted.get(name);
+          if (canonical && this.#chosen.get(name) === given) this.#chosen.set(name, canonical);
+          // What he had chosen before may be the same number, not yet converted.
+          const isKnown = !canonical || this.#isKnown(name, canonical, before === given ? canonical : before);
+          if (isKnown) delete changes[name];
+          else changes[name] = canonical;
         }
         const isFailed = [...converted.values()].includes(undefined);
         if (isFailed && Object.keys(changes).length) {
           this.#refuse('Error occured during makecanonical, update canceled');
         }
-        this.#send(changes, requestId);
+        this.#send(changes, goOut, requestId);
       });
     }
   }
 
-  #send(changes: Profile, requestId: string | undefined): void {
+  #send(changes: Profile, goOut: GoOut, requestId: string | undefined): void {
     if (!Object.keys(changes).length) this.#refuse('Error no new attribute to change');
     const { manager } = this;
     const answered = continued(this, (error?: ServiceError) => manager.profileUpdated(error, requestId));
-    manager.localParticipant.updateProfileLocalParticipant(changes, answered, { requestId });
+    const left = goOut(changes) as Profile | undefined;
+    if (left) manager.localParticipant.updateProfileLocalParticipant(left, answered, { requestId });
+    else answered(OVERTAKEN);
   }
 
-  #isKnown(name: string, value: string): boolean {
+  /** Whether the server has it so, and he has chosen nothing else meanwhile. */
+  #isKnown(name: string, value: string, before = value): boolean {
     const own = Object.hasOwn(OWN, name) ? OWN[name] : undefined;
-    return !!own && (own(this.manager.localParticipant) || '') === (value || '');
+    return !!own && (own(this.manager.localParticipant) || '') === value && value === before;
   }
 
   #refuse(comment: string): never {
