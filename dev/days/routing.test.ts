@@ -12,13 +12,15 @@ import { type Day, type Deed, type Dice, diary, dice, readAll, testDays, Weather
  *     CHAOS=1-100 npx vitest run dev/days/routing.test.ts
  */
 const KNOWN = [16, 39, 45, 52, 67];
+/** Days on which an older choice once came after the last one. */
+const KNOWN_ON_TRAINS = [2, 15, 53, 74];
 
 const DESK = '5000';
 const FRONT_END = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
 
 type Phone = Awaited<ReturnType<typeof startRouting>>;
 
-async function live(seed: number): Promise<Day> {
+async function live(seed: number, isOnTrain = false): Promise<Day> {
   const decide = dice(seed);
   const { chance, pick, upTo, happen, random } = decide;
   const isSharing = chance(0.5);
@@ -34,12 +36,20 @@ async function live(seed: number): Promise<Day> {
 
   /** The requests whose outcome the host hasn't heard. */
   const open = new Set<string>();
+  /** Where calls were to ring, and whether they were to go on, by the requests that haven't failed. */
+  const phones = new Map<string, string>();
+  const forwards = new Map<string, boolean>();
   let shown = placesOf(company.routing.of('al').presentation);
   onEvent(({ name, data }) => {
     if (!name.startsWith('onRoutingMgr')) return;
     const text = JSON.stringify(data);
     note(`  ${name} ${text.slice(0, 100)}`);
     for (const id of [...open]) if (text.includes(`"${id}"`)) open.delete(id);
+    if (name.includes('Error')) {
+      for (const choices of [phones, forwards]) {
+        for (const id of [...choices.keys()]) if (text.includes(`"${id}"`)) choices.delete(id);
+      }
+    }
     // Of a change that brings nothing new the host only hears the state, and a failure to read it bears no id.
     if (name === 'onRoutingMgr_GetRoutingStateError') open.clear();
     const [{ routingState }] = data as [{ routingState: { presentationRoute: Route[] } }];
@@ -55,12 +65,28 @@ async function live(seed: number): Promise<Day> {
   const flag = () => pick(undefined, undefined, true, false);
   const go = (type: string) => () => {
     const route = routeTo(type, ...(chance(0.2) ? ['MOBILE'] : []));
-    routing.setRoutes(route, undefined, undefined, requestId(), flag(), flag());
+    const id = requestId();
+    phones.set(id, type);
+    routing.setRoutes(route, undefined, undefined, id, flag(), flag());
   };
   const forward = () => {
-    const route = { destination: [place('VOICEMAIL', '', chance(0.5))] };
-    routing.setRoutes(undefined, route, undefined, requestId());
+    const isOn = chance(0.5);
+    const id = requestId();
+    forwards.set(id, isOn);
+    routing.setRoutes(undefined, { destination: [place('VOICEMAIL', '', isOn)] }, undefined, id);
   };
+  /** A number that the server has to convert first. */
+  const typeNumber = () => {
+    const id = requestId();
+    const route = routeTo('OTHER');
+    for (const other of route.destination) if (other.type === 'OTHER') other.number = `04${last}`;
+    const isOn = pick(undefined, true, false);
+    phones.set(id, 'OTHER');
+    if (isOn !== undefined) forwards.set(id, isOn);
+    const next = isOn === undefined ? undefined : { destination: [place('VOICEMAIL', '', isOn)] };
+    routing.setRoutes(route, next, undefined, id);
+  };
+  const ringTogether = () => routing.setRoutes(undefined, undefined, undefined, requestId(), undefined, chance(0.5));
   const changeElsewhere = () => {
     // Away from the desks calls come to no other phone without the computer.
     const presentationRoute = [routeTo(isSharing ? 'OFFICE' : pick('OFFICE', 'HOME'))];
@@ -72,21 +98,27 @@ async function live(seed: number): Promise<Day> {
     if (isLoggedIn) root.connectManager.login('al', 'pw', false, undefined, PRIVATE);
     else root.connectManager.logout();
   };
+  // On a train nothing gets lost, and nobody else interferes: his last choice counts.
+  const [onTrain, elsewhere] = isOnTrain ? [1, 0] : [0, 1];
   const deeds: Deed[] = [
     [6, 'goes to his computer', go('PC')],
     [6, 'goes to his desk', go('OFFICE')],
     [6, 'goes home', go('HOME')],
     [2, 'forwards his calls', forward],
-    [1, 'gives his calls back', () => routing.pleaseStopNomadic_sipMode()],
-    [2, 'changes his routes at another phone', changeElsewhere],
+    [elsewhere, 'gives his calls back', () => routing.pleaseStopNomadic_sipMode()],
+    [2 * elsewhere, 'changes his routes at another phone', changeElsewhere],
     [1, 'looks', () => routing.getRoutingState()],
     [isSharing ? 3 : 0, 'sits down or stands up', () => computer.sitDownOrStandUp()],
     [isSharing ? 1 : 0, 'leaves his desk set', () => routing.putOutOfService({ deviceId: DESK }, requestId())],
-    [1, 'is away', () => weather.breakOff()],
-    [1, 'hears nothing', () => weather.swallow()],
-    [2, 'has a bad line', () => Object.assign(weather, { faults: pick(0, 0.05, 0.2) })],
-    [isSharing ? 0 : 1, 'logs in or out', logInOrOut],
+    [elsewhere, 'is away', () => weather.breakOff()],
+    [elsewhere, 'hears nothing', () => weather.swallow()],
+    [2 * elsewhere, 'has a bad line', () => Object.assign(weather, { faults: pick(0, 0.05, 0.2) })],
+    [isSharing ? 0 : elsewhere, 'logs in or out', logInOrOut],
+    [6 * onTrain, 'types a number', typeNumber],
+    [2 * onTrain, 'chooses whether his mobile rings too', ringTogether],
+    [2 * onTrain, 'has a slow line', () => Object.assign(weather, { slowness: pick(0, 0.5, 2, 4) })],
   ];
+  if (isOnTrain) weather.slowness = 2;
   for (let count = 10 + upTo(40); count > 0; count--) {
     happen(deeds, note);
     await seconds(upTo(0, 0.01, 0.05, 0.3, 2, 5, 10, 60, 200));
@@ -106,6 +138,14 @@ async function live(seed: number): Promise<Day> {
   const isAtHome = /HOME|OTHER/.test(places);
   const isAtComputer = places.includes('PC');
   if (shown !== places) problems.push(`The host shows ${shown}, and the calls ring at ${places}`);
+  const phoneChosen = [...phones.values()].at(-1);
+  const isForwarded = company.routing.of('al').forward.destination.some(({ selected }) => selected);
+  if (isOnTrain && phoneChosen && !places.includes(phoneChosen)) {
+    problems.push(`He has chosen ${phoneChosen}, and the calls ring at ${places}`);
+  }
+  if (isOnTrain && isForwarded !== ([...forwards.values()].at(-1) ?? false)) {
+    problems.push(`His calls are forwarded: ${isForwarded}`);
+  }
   if (open.size) problems.push(`No outcome of ${[...open]}`);
   if (computer.isRegistered !== isAtComputer) problems.push(`The softphone is registered: ${computer.isRegistered}`);
   const needsAgent = isSharing && (isAtComputer || isAtHome);
@@ -195,4 +235,5 @@ function placesOf(route: Route | undefined): string {
   return selected.map(({ type }) => type).join();
 }
 
-testDays('day %i at changing phones ends well', KNOWN, live);
+testDays('day %i at changing phones ends well', KNOWN, (seed) => live(seed));
+testDays('day %i at changing phones on a train ends well', KNOWN_ON_TRAINS, (seed) => live(seed, true));

@@ -101,6 +101,8 @@ interface Passed {
 export class Weather {
   /** The share of the requests that go wrong. */
   faults = 0;
+  /** How many seconds an answer, or a piece of news, takes at most: on a train nothing gets lost, but all is late. */
+  slowness = 0;
   requests = 0;
   /** The open pipes, each with the user whom the server takes it for. */
   readonly pipes = new Map<Reply, { user: string; isSilent: boolean }>();
@@ -119,7 +121,8 @@ export class Weather {
       this.requests++;
       if (this.#isBlackHole) return;
       const isPipe = nameOf(request) === 'open_server_interface';
-      const spoilt = isPipe ? this.#spoilPipe(reply) : this.#spoilAnswer(request, reply);
+      const slow = this.#slowDown(reply);
+      const spoilt = isPipe ? this.#spoilPipe(slow) : this.#spoilAnswer(request, slow);
       if (spoilt) setTimeout(() => handle(request, spoilt.reply), spoilt.delay);
     };
   }
@@ -127,7 +130,7 @@ export class Weather {
   /** Tells a moment later whether what the servers push now has got through. */
   tellHearing(told: (hasHeard: boolean) => void): void {
     const hearing = [...this.pipes].filter(([, { user, isSilent }]) => user && !isSilent && !this.#isBlackHole);
-    setTimeout(() => told(hearing.some(([pipe]) => this.pipes.has(pipe))), 5);
+    setTimeout(() => told(hearing.some(([pipe]) => this.pipes.has(pipe))), 5 + this.slowness * 1000);
   }
 
   breakPipes(): void {
@@ -165,9 +168,27 @@ export class Weather {
   clear(): void {
     for (const timer of this.#ends.splice(0)) clearTimeout(timer);
     this.faults = 0;
+    this.slowness = 0;
     this.#isBlackHole = false;
     this.#network.reachable = true;
     this.#network.unreachable.clear();
+  }
+
+  /** What one connection brings comes in its order. */
+  #slowDown(reply: Reply): Reply {
+    let last = 0;
+    const late = (step: () => void) => {
+      const now = Date.now();
+      const delay = this.slowness && this.#dice.upTo(this.slowness) * 1000;
+      last = Math.max(last, now + delay);
+      if (last > now) setTimeout(step, last - now);
+      else step();
+    };
+    return {
+      ...reply,
+      send: (...answer) => late(() => reply.send(...answer)),
+      write: (piece) => late(() => reply.write(piece)),
+    };
   }
 
   #spoilAnswer(request: ServerRequest, reply: Reply): Passed | undefined {
