@@ -148,6 +148,9 @@ const FILL: Readonly<Record<string, Fill>> = {
   CMessagingManager: ({ root }) => root.startedManager('messagingManager')?.refreshVoiceMessages(onPhone()),
   CParticipantManager: ({ root: { participantManager }, userId }) =>
     participantManager.getParticipant({ userid: userId, phoneNumber: onPhone() }, 'r1', () => {}),
+  OwnPresence: ({ root: { participantManager } }) => participantManager.setUserNote(onPhone()),
+  OwnProfile: ({ root: { participantManager } }) =>
+    participantManager.updateProfileForLocalParticipant({ nickname: onPhone() }),
   CNativeUser: ({ root: { participantManager } }) => participantManager.party(`000${onPhone()}`),
   CSupervisionManager: ({ root }) => root.startedManager('supervisionManager')?.getMyGroups(),
   CHuntingGroupManager: ({ root }) => root.startedManager('huntingGroupManager')?.getHuntingGroups(),
@@ -162,6 +165,11 @@ const FILL: Readonly<Record<string, Fill>> = {
   CConversationContext: ({ root }) =>
     root.startedManager('communicationManager')?.createAudioCall({ numberToCall: `000${onPhone()}` }),
   KnownRouting: ({ root }) => root.startedManager('routingManager')?.getRoutingState(),
+  SettingRoutes: ({ root }) =>
+    root.startedManager('routingManager')?.setRoutes({
+      destination: [{ type: 'HOME', number: onPhone(), selected: true }],
+    }),
+  SoapTransport: ({ core: { zukProtocol } }) => zukProtocol.setFilteringLevel(onPhone(), 'bo', 'ALL'),
 };
 
 test.each<[name: string, signIn: (phone: Middleware) => unknown]>([

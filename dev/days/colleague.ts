@@ -191,5 +191,6 @@ function moodsOf(login: string, { root, company }: Calling, weather: Weather, { 
     [2, `${login} is away`, () => weather.breakOff()],
     [1, `${login} hears nothing`, () => weather.swallow()],
     [1, `${login} has a bad line`, () => Object.assign(weather, { faults: pick(0, 0.05, 0.2, 0.6) })],
+    [1, `${login} is on a train`, () => Object.assign(weather, { slowness: pick(0, 0.5, 2) })],
   ];
 }

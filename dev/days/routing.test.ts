@@ -11,9 +11,9 @@ import { type Day, type Deed, type Dice, diary, dice, readAll, testDays, Weather
  *
  *     CHAOS=1-100 npx vitest run dev/days/routing.test.ts
  */
-const KNOWN = [16, 39, 45, 52, 67];
-/** Days on which an older choice once came after the last one. */
-const KNOWN_ON_TRAINS = [2, 15, 53, 74];
+const KNOWN = [16, 39, 45, 52, 67, 77];
+/** Days on which an older choice once came after the last one, or was made twice. */
+const KNOWN_ON_TRAINS = [2, 15, 21, 53];
 
 const DESK = '5000';
 const FRONT_END = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
@@ -39,12 +39,17 @@ async function live(seed: number, isOnTrain = false): Promise<Day> {
   /** Where calls were to ring, and whether they were to go on, by the requests that haven't failed. */
   const phones = new Map<string, string>();
   const forwards = new Map<string, boolean>();
+  const ended = new Set<unknown>();
   let shown = placesOf(company.routing.of('al').presentation);
   onEvent(({ name, data }) => {
     if (!name.startsWith('onRoutingMgr')) return;
     const text = JSON.stringify(data);
     note(`  ${name} ${text.slice(0, 100)}`);
     for (const id of [...open]) if (text.includes(`"${id}"`)) open.delete(id);
+    if (/SetRoutes(Success|Error)/.test(name)) {
+      if (ended.has(data[0])) problems.push(`${data[0]} has two results`);
+      ended.add(data[0]);
+    }
     if (name.includes('Error')) {
       for (const choices of [phones, forwards]) {
         for (const id of [...choices.keys()]) if (text.includes(`"${id}"`)) choices.delete(id);

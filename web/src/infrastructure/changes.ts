@@ -21,13 +21,12 @@ export class Changes {
   /** The newest change of each thing that has gone out. */
   readonly #newest = new Map<string, number>();
 
-  /** Begins a change: of that one thing, where things of the same names belong to several. */
-  begin(owner = ''): GoOut {
+  begin(): GoOut {
     const change = ++this.#last;
     return (things) => {
       const given = Object.entries(things as Things).filter(([, value]) => value !== undefined && value !== null);
-      const left = given.filter(([name]) => (this.#newest.get(owner + name) ?? 0) <= change);
-      for (const [name] of left) this.#newest.set(owner + name, change);
+      const left = given.filter(([name]) => (this.#newest.get(name) ?? 0) <= change);
+      for (const [name] of left) this.#newest.set(name, change);
       return given.length && !left.length ? undefined : (Object.fromEntries(left) as Partial<typeof things>);
     };
   }

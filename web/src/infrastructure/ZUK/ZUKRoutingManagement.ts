@@ -14,7 +14,6 @@ import {
   soapRouting,
   type UserInformation,
 } from '../records/routing';
-import type { Changed } from './SOAPProxy';
 import { type ActionOptions, SoapClient } from './soapClient';
 import { XAB } from './XAB';
 
@@ -81,9 +80,12 @@ export class ZUKRoutingManagement extends SoapClient {
     outDeviceId: string | undefined,
     cb?: Answered<Profile>,
   ): void {
-    const changed = [given('profileName', name), ...deviceAndRoutes(outDeviceId, presentationRoute, forwardRoute)];
-    const options = { changes: byName(changed, `routing profile ${id} `) };
-    const content = [el('profileId', id), ...changed];
+    const content = [
+      el('profileId', id),
+      given('profileName', name),
+      ...deviceAndRoutes(outDeviceId, presentationRoute, forwardRoute),
+    ];
+    const options = { changes: `routing profile ${id}` };
     this.#ask('setProfile', content, soapRouting.profile, resultFirst(cb), ` of profile ${id}`, options);
   }
 
@@ -114,8 +116,8 @@ export class ZUKRoutingManagement extends SoapClient {
     cb?: Finished,
   ): void {
     const changed = deviceAndRoutes(currentDeviceId, presentationRoute, forwardRoute);
-    const content = [...changed, given('requestId', requestId)];
-    this.#ask('setRoutes', content, nothing, errorFirst(cb), '', { changes: byName(changed) });
+    const changes = Object.fromEntries(changed.flatMap((element) => (element ? [[element.name, element]] : [])));
+    this.#ask('setRoutes', [...changed, given('requestId', requestId)], nothing, errorFirst(cb), '', { changes });
   }
 
   setOverflowRoutes(overflowRoute: Route | undefined, requestId: string | undefined, cb?: Finished): void {
@@ -159,11 +161,6 @@ function deviceAndRoutes(deviceId?: string, presentationRoute?: Route, forwardRo
     routeToSend('presentationRoute', presentationRoute),
     routeToSend('forwardRoute', forwardRoute),
   ];
-}
-
-/** The elements of a request that each change one thing. */
-function byName(elements: readonly (SOAPObject | undefined)[], owner = ''): Changed {
-  return Object.fromEntries(elements.flatMap((element) => (element ? [[owner + element.name, element]] : [])));
 }
 
 /** A route without destinations isn't sent. */

@@ -111,6 +111,8 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
   applyPyxDesksharingRoutes(isMeant: (waiting: PreparationRequest) => boolean = () => true): void {
     const { manager } = this;
     for (const { requestId, apiParams } of manager.pendingApiRequests.all(PREPARATION).filter(isMeant)) {
+      // Making one may have made the next: his devices have changed with it.
+      if (!this.getPreparation(requestId)) continue;
       const isInService = manager.root.participantManager.localParticipant.isTheMainDeviceInService();
       if (isInService && this.#miniUserAgent === 'STARTED' && manager.isConnected) {
         const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = apiParams;

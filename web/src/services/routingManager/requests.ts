@@ -90,7 +90,7 @@ export function routingRequests(manager: CRoutingManager) {
       const goOut = manager.changes.begin();
       manager.makeDialable(route, undefined, changeFailed('SetOverflowRoutes', requestId), () => {
         const take = changed('SetOverflowRoutes', requestId);
-        if (!goOut({ overflowRoute: route })) {
+        if (!goOut({ overflowRoute: true })) {
           take(OVERTAKEN);
           return;
         }
@@ -99,7 +99,7 @@ export function routingRequests(manager: CRoutingManager) {
       });
     }),
     cancelOverflowRoutes: row(['requestId'], (requestId?: string) => {
-      manager.changes.begin()({ overflowRoute: 'none' });
+      manager.changes.begin()({ overflowRoute: true });
       service().cancelOverflowRoutes(requestId, changed('CancelOverflowRoutes', requestId));
     }),
 
@@ -144,17 +144,15 @@ export function routingRequests(manager: CRoutingManager) {
         requestId?: string,
       ) => {
         const [presentation, forward] = [checked(presentationRoute), checked(forwardRoute)];
-        const goOut = manager.changes.begin(`profile ${profileId} `);
+        const goOut = manager.changes.begin();
         manager.makeDialable(presentation, forward, failed('SetRoutingProfile'), () => {
           const take = saved('SetRoutingProfile', 'setProfile', requestId);
-          const left = goOut({ name, presentationRoute: presentation, forwardRoute: forward, currentDeviceId });
-          if (!left) {
+          if (!goOut({ [`profile ${profileId}`]: true })) {
             take(undefined, OVERTAKEN);
             return;
           }
-          logRoute('setRoutingProfile', left);
-          const { presentationRoute: ringing, forwardRoute: next } = left;
-          service().setProfile(profileId, left.name, ringing, next, left.currentDeviceId, take);
+          logRoute('setRoutingProfile', { presentationRoute: presentation, forwardRoute: forward });
+          service().setProfile(profileId, name, presentation, forward, currentDeviceId, take);
         });
       },
     ),
@@ -174,7 +172,7 @@ export function routingRequests(manager: CRoutingManager) {
       'applyProfileRoutes',
       ['profileId', 'requestId', 'otherNumber'],
       (profileId: string, requestId?: string, otherNumber?: string) => {
-        manager.changes.begin()({ presentationRoute: profileId, forwardRoute: profileId, currentDeviceId: profileId });
+        manager.changes.begin()({ presentationRoute: true, forwardRoute: true, currentDeviceId: true });
         service().applyProfileRoutes(profileId, requestId, changed('ApplyProfileRoutes', requestId), otherNumber);
       },
     ),

@@ -235,9 +235,13 @@ test('a change whose number takes long to convert leaves alone what he has chang
   expect(await told(() => numbering.answer('4', '004'))).toEqual(overtaken('SetOverflowRoutes', 'r7'));
   expect(company.routing.of('al').overflow).toBeUndefined();
 
-  routing.setRoutes(to(place('OTHER', '5', true)), undefined, undefined, 'r9');
-  await told(() => routing.applyProfileRoutes('1', 'r10'));
-  expect(await told(() => numbering.answer('5', '005'))).toEqual(overtaken('SetRoutes', 'r9'));
+  routing.setRoutingProfile('1', 'Night', to(place('OTHER', '5', true)), undefined, undefined, 'r9');
+  await told(() => routing.setRoutingProfile('1', 'Day', to(OFFICE), undefined, undefined, 'r10'));
+  expect(await told(() => numbering.answer('5', '005'))).toContain('SetRoutingProfileError CANCELED');
+
+  routing.setRoutes(to(place('OTHER', '6', true)), undefined, undefined, 'r11');
+  await told(() => routing.applyProfileRoutes('1', 'r12'));
+  expect(await told(() => numbering.answer('6', '006'))).toEqual(overtaken('SetRoutes', 'r11'));
   expect(now()).toEqual(['OFFICE']);
 });
 
