@@ -64,6 +64,21 @@ test('calls come to the computer once its softphone has registered, and go back'
   expect(stops()).toBe(0);
 });
 
+test('a forward that he changes meanwhile stays, whether his calls come to the computer or go back', async () => {
+  const { told, register, company, routing, routeTo } = await start();
+  const forward = (isOn: boolean) => ({ destination: [place('VOICEMAIL', '', isOn)] });
+  const isForwarded = () => company.routing.of('al').forward.destination.some(({ selected }) => selected);
+  routing.setRoutes(routeTo('PC'), forward(true), undefined, 'r1');
+  await told(() => routing.setRoutes(undefined, forward(false), undefined, 'r2'));
+  expect((await told(register)).at(-1)).toBe('StateChanged r1 PC');
+
+  const push = company.session.pushTo.bind(company.session);
+  company.session.pushTo = (...news) => void setTimeout(() => push(...news), 2000);
+  await told(() => routing.setRoutes(undefined, forward(true), undefined, 'r3'));
+  await told(() => routing.pleaseStopNomadic_sipMode(), 5);
+  expect([isForwarded(), routing.isDeskPhoneRoutingModeSelected()]).toEqual([true, true]);
+});
+
 test('a logout gives the calls back to the desk phone first, if the server lets it', async () => {
   const { told, goTo, register, root, follow, company } = await start();
   follow('connectManager', 'onConnectionMgr_Disconnect');

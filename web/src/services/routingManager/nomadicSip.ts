@@ -118,8 +118,10 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
   /** Gives the user's calls back to his desk phone. Whoever asks for it waits for the outcome of the change. */
   @operation()
   pleaseStopNomadic_sipMode(): void {
-    const { presentationRoute, forwardRoute } = this.#known.currentState;
-    this.#goBack('QOR_MDW_RoutingManager_SetBusinessRoute', presentationRoute, forwardRoute);
+    const { currentState, coming } = this.#known;
+    // A forward that he has just changed stays.
+    const forward = coming.size ? undefined : currentState.forwardRoute;
+    this.#goBack('QOR_MDW_RoutingManager_SetBusinessRoute', currentState.presentationRoute, forward);
   }
 
   /**

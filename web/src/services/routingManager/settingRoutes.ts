@@ -153,16 +153,17 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     );
     if (chosen.callFromMobile !== undefined) localParticipant.updateDevices({ callFromMobile: chosen.callFromMobile });
     if (!isNew) {
+      // It counts all the same: what still waits for a phone mustn't undo it.
+      goOut({ presentationRoute: presentation, forwardRoute: forward });
       // He may have thought better of another phone, and the state may not come.
       manager.stopIdleMiniUA(requestId);
       manager.updateRoutingForUI(requestId);
       return;
     }
     if (chosen.callFromMobile !== undefined) this.#awaitState(requestId);
-    const ringing = presentation
-      ? { presentationRoute: chosen.presentationRoute }
-      : { isDualRingAlone: chosen.presentationRoute && true };
-    this.#send({ ...ringing, forwardRoute: forward, currentDeviceId }, requestId, goOut, step);
+    const asked = { forwardRoute: forward, currentDeviceId };
+    if (presentation) this.#send({ ...asked, presentationRoute: chosen.presentationRoute }, requestId, goOut, step);
+    else this.#send({ ...asked, isDualRingAlone: chosen.presentationRoute && true }, requestId, goOut, step);
   }
 
   /**
@@ -191,9 +192,10 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       Object.assign(known, { isDualRingSet, isCallFromMobileSet });
       this.manager.refuse('MISSING_PRESENTATION_ROUTE_MOBILE', NO_MOBILE);
     }
-    for (const coming of hasNewDualRing ? known.coming.values() : []) {
+    if (hasNewDualRing) {
       // What is still held up mustn't take that back.
-      Object.assign(firstOf(coming, 'MOBILE') ?? {}, { selected: known.isDualRingSet });
+      const mobiles = [...known.coming.values()].flatMap((coming) => firstOf(coming, 'MOBILE') ?? []);
+      for (const held of mobiles) held.selected = known.isDualRingSet;
     }
     const isCalling = known.isCallFromMobileSet;
     if (hasNewDualRing || isCalling !== isCallFromMobileSet) this.manager.storeOwnPyxChoice(requestId);
