@@ -58,6 +58,10 @@ export class TestSoftphone {
   readonly #commands: [Command, ...unknown[]][] = [];
   /** What else becomes of a command. */
   onCommand: (command: Command, ...args: unknown[]) => void = () => {};
+  /** The sessions in which nobody hears the user. Each begins with an open microphone. */
+  readonly muted = new Set<unknown>();
+  /** The session that carries a call, by its SIP UUID. */
+  sessionOf: (callUUID: string) => string | undefined = () => undefined;
 
   constructor({ host, root }: Pick<Middleware, 'host' | 'root'>) {
     this.#root = root;
@@ -66,6 +70,9 @@ export class TestSoftphone {
       (name: Command) =>
       (...args: unknown[]) => {
         this.#commands.push([name, ...args]);
+        const [session, , isMuted] = args;
+        if (name === 'Mute' && isMuted) this.muted.add(session);
+        else if (name === 'Mute') this.muted.delete(session);
         this.onCommand(name, ...args);
       };
     const commands = Object.fromEntries(names.map((name) => [name, take(name)]));
@@ -153,6 +160,7 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
   /** By the exchange's reference. */
   const uuids = new Map<string, string>();
   const sessionOf = (callUUID = '') => [...sessions].find(([, uuid]) => uuid === callUUID)?.[0];
+  softphone.sessionOf = sessionOf;
 
   conversations.onDevice(device.id, ({ type, state, creator, userid, pairs }, { callUUID, callRef }) => {
     if (type !== 'audio') return;
@@ -262,6 +270,7 @@ export function plugInForDeskPhone(softphone: TestSoftphone, { calls, conversati
       const isHere = leg?.deviceId === deviceId || leg?.deviceId === ownDevice;
       return leg && isHere ? { ...leg, callRef: conversation.callRef } : [];
     });
+  softphone.sessionOf = () => session?.id;
   const begin = (isTaken: boolean) => {
     session = { id: `sip${++lastSession}`, isTaken, isOver: false };
     return session.id;

@@ -38,8 +38,10 @@ export class CLocalSIPConversationContext {
     /** The host shows the server call's notice already. */
     doNotOpenToastInSipOnly: boolean;
   } = { excludeList: keyedRecord(), doNotOpenToastInSipOnly: false };
-  /** The user has muted himself in a call that it carries. */
+  /** Its microphone is closed. */
   isMuted = false;
+  /** The user has closed it before the server told of his call. */
+  isMutedAhead = false;
   /** It stays behind a server call that has a session id of its own for the host. */
   physicalSessionHiddenToUI = false;
   /** It carries the video of a conference and nothing else. */

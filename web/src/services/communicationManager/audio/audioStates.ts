@@ -7,6 +7,7 @@ import { isRoutedPastSoftphone } from '../devices';
 import { showMembers, showStatuses } from '../host/participantEvents';
 import { hasAudio, isDialledAs } from '../legs';
 import { isShown } from '../parties';
+import { matchMicrophone } from '../softphone/microphone';
 import { softphoneOf } from '../softphone/sessionRecords';
 import {
   awaitSession,
@@ -20,7 +21,6 @@ import {
 } from '../softphone/sipLink';
 import { endAudio, forgetRequests, stopWatchdog } from './audioEnd';
 import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
-import { matchMicrophone } from './computerSessions';
 import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser';
 
 /** How the user's audio in a call came into its state. */

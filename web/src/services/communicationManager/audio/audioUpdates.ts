@@ -8,7 +8,6 @@ import { softphoneOf } from '../softphone/sessionRecords';
 import { hasSession, hiddenSession, linkMissingSession, linkSession } from '../softphone/sipLink';
 import { stopWatchdog } from './audioEnd';
 import type { AudioState } from './audioMachine';
-import { matchMicrophone } from './computerSessions';
 import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser';
 
 type Update = (context: CConversationContext, call: CCall, legs: readonly CCallLeg[]) => void;
@@ -256,7 +255,6 @@ function followDevice(context: CConversationContext, call: CCall, { device_id }:
   if (linkMissingSession(context)) {
     manager.send_onComMg_sipCallIdLinkage(id);
     context.announceMedia();
-    matchMicrophone(context);
   }
   const tellAgain = () => manager.sendOnUpdateCommunication(id, context.MDWCallState);
   if ((context.connectedDevice ?? '') !== (device_id ?? '')) tellAgain();

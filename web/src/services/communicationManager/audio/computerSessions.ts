@@ -2,7 +2,7 @@ import { logger } from '../../../infrastructure/logging';
 import type { CConversationContext } from '../context';
 import { eventLine } from '../events';
 import { softphoneOf } from '../softphone/sessionRecords';
-import { hiddenSession, unlink } from '../softphone/sipLink';
+import { unlink } from '../softphone/sipLink';
 
 /*
  * While the computer takes a PYX user's calls (`../softphone/computerModes.ts`), the host may have been shown the
@@ -20,22 +20,6 @@ export function leaveComputer(context: CConversationContext, device: string | un
   if (hasVideo && device === softphoneOf(manager)?.localDeviceNumber) return;
   context.pyxCorrelation.realSIPSessionId = undefined;
   unlink(context);
-}
-
-/**
- * One session carries all calls of the desk phone: it is muted as the host shows it for the one in which the user talks. The
- * others wait until he comes to them.
- */
-export function matchMicrophone(context: CConversationContext): void {
-  const { id, manager, participantsStatus, audioFsm } = context;
-  // After a break, a call that is on hold first counts as one in which he talks.
-  const isHeld = manager.myAudio(id)?.['jeb.state'] === 'HELD';
-  if (audioFsm.current !== 'Conversation' || isHeld) return;
-  const record = manager.getSipContext(hiddenSession(context));
-  const isMuted = participantsStatus[manager.me.userId ?? '']?.sipMuted === true;
-  if (!record || record.isMuted === isMuted) return;
-  record.isMuted = isMuted;
-  softphoneOf(manager)?.Mute(record.SIPSessionId, true, isMuted);
 }
 
 /** Takes back what the host shows of the session, before it hears that the server call has it. */

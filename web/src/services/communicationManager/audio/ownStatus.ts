@@ -1,15 +1,20 @@
 import type { CConversationContext } from '../context';
-import type { StatusInformation } from '../host/participantStatus';
+import type { ParticipantStatus, StatusInformation } from '../host/participantStatus';
 
 /* The user's own status in a communication, where the softphone and not the server tells of it. */
 
+/** Nothing until he has been told to be in it. */
+export function ownStatus({ manager, participantsStatus }: CConversationContext): ParticipantStatus | undefined {
+  return participantsStatus[manager.me.userId ?? ''];
+}
+
 /** True when it is news. */
 export function changeOwnStatus(
-  { manager, participantsStatus }: CConversationContext,
+  context: CConversationContext,
   name: 'sipMuted' | 'videoMuted',
   value: StatusInformation[typeof name],
 ): boolean {
-  const status = participantsStatus[manager.me.userId ?? ''];
+  const status = ownStatus(context);
   if (!status || status[name] === value) return false;
   status[name] = value;
   return true;

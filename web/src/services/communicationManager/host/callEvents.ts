@@ -9,6 +9,7 @@ import type { CConversationContext } from '../context';
 import { deviceFor, settleDevice } from '../devices';
 import { type CallState, eventLine } from '../events';
 import { forgetParties } from '../parties';
+import { matchMicrophone } from '../softphone/microphone';
 import {
   bindSession,
   carriedByPhone,
@@ -66,6 +67,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     context.mediasStatus.audio = true;
     const { wuz_call_ref: reference, wuz_callid: callUUID } = context.conversation?.call.getMyId('audio') ?? {};
     if (reference && callUUID) manager.callUUIDMap[reference] ??= callUUID;
+    matchMicrophone(context);
   }
 
   @operation('sipSessionId')

@@ -7,6 +7,7 @@ import type { CConversationContext } from '../context';
 import type { MediasStatus } from '../events';
 import { tellMessagesOpen } from '../messages/messages';
 import { forgetParty, isHidden, isShown, markAsShown, takeDetails } from '../parties';
+import { matchMicrophone } from '../softphone/microphone';
 import { hasSession } from '../softphone/sipLink';
 
 /** Telling the host who is in a communication. */
@@ -47,6 +48,7 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
     manager.announce('onComMg_addParticipant', [{ callId, sipSessionId, gsmId, newParticipantInfo, isAnonymous }]);
     if (isMe) tellMessagesOpen(context);
     context.addNewParticipantStatus(shown);
+    if (isMe) matchMicrophone(context);
   }
 
   @operation('callId', 'participant')

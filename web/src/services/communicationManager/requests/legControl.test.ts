@@ -73,6 +73,7 @@ test('the user mutes himself on the phone', async () => {
   events();
   softphone.commands();
   for (const mute of [true, true, false]) manager.muteCall(callId, mute);
+  // The session alone stands for its call.
   manager.muteCall(undefined, true, 'sip1');
   manager.muteCall('c7', true, 'sip1');
   const commands = [true, true, false, true].map((mute) => ['Mute', 'sip1', true, mute]);
@@ -81,7 +82,7 @@ test('the user mutes himself on the phone', async () => {
     'onComMg_participantStatus',
     expect.objectContaining({ callId, statusInformation: expect.objectContaining({ sipMuted }) }),
   ];
-  expect(events()).toEqual([told(true), told(false)]);
+  expect(events()).toEqual([told(true), told(false), told(true)]);
 });
 
 test('a call that the exchange places is followed until somebody talks, or it is over', async () => {
@@ -132,6 +133,10 @@ test('whoever has muted himself in one call of his desk phone is heard in the ne
   const [, second = ''] = Object.keys(manager.conversationContexts);
   // The first one is on hold.
   for (const isMuted of [false, true]) expect(await muted(() => manager.muteCall(first, isMuted))).toEqual([]);
+  // The session alone stands for the one in which he talks.
+  for (const isMuted of [true, false]) {
+    expect(await muted(() => manager.muteCall(undefined, isMuted, 'sip1'))).toEqual(mute(isMuted));
+  }
   expect(await muted(() => manager.alternateCall({ callId: first }))).toEqual(mute(true));
   expect(await muted(() => manager.alternateCall({ callId: second }))).toEqual(mute(false));
   expect(await muted(() => manager.alternateCall({ callId: first }))).toEqual(mute(true));

@@ -4,12 +4,10 @@ import { continued, operation } from '../../../infrastructure/operation';
 import type { TelephonicCall } from '../../../infrastructure/records/telephonicState';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
-import { matchMicrophone } from '../audio/computerSessions';
-import { changeOwnStatus, tellOwnStatus } from '../audio/ownStatus';
 import { audioLegs } from '../legs';
 import { audioLegsOf, findMember } from '../parties';
-import { softphoneOf } from '../softphone/sessionRecords';
-import { hiddenSession, ownSession } from '../softphone/sipLink';
+import { callIn, muteIn } from '../softphone/microphone';
+import { ownSession } from '../softphone/sipLink';
 
 /** Milliseconds between two looks at a call that is being set up. */
 const NEXT_LOOK = 3000;
@@ -22,20 +20,20 @@ interface Named {
 
 /** Muting people in a call, and dropping them. */
 export class LegControl extends ManagerPart<CCommunicationManager> {
-  /** The user's own microphone, on the phone. A call has its session there, whatever else is given. */
+  /**
+   * The user's own microphone, on the phone. A call has its session there, whatever else is given. A session alone counts for
+   * the call that it carries.
+   */
   @operation({ names: ['callId', 'mute', 'sipSessionId', 'requestId'], called: true, logged: true })
   muteCall(callId: string | undefined, mute: boolean, sipSessionId?: string, _requestId?: string): void {
     const { manager } = this;
-    const context = manager.getConversationContext(callId);
-    const session = callId ? context && ownSession(context) : sipSessionId;
+    const context = callId ? manager.getConversationContext(callId) : callIn(manager, sipSessionId);
+    const session = context ? ownSession(context) : !callId && sipSessionId;
     if (!session) {
       logger.warn(this.logCategory, `The phone has no session to mute for the call ${callId}`);
       return;
     }
-    const isNews = !!context && changeOwnStatus(context, 'sipMuted', mute);
-    if (context && hiddenSession(context)) matchMicrophone(context);
-    else softphoneOf(manager)?.Mute(session, true, mute);
-    if (isNews) tellOwnStatus(context);
+    muteIn(manager, session, mute, context);
   }
 
   @operation({ names: ['participant', 'callId', 'requestId'], called: true, logged: true })

@@ -7,6 +7,7 @@ import { sessionConnected } from './connectedSessions';
 import { serviceFailed } from './dialingFailures';
 import { sessionEnded, sessionHeld } from './heldAndEndedSessions';
 import { sessionRings } from './incomingSessions';
+import { callIn, matchMicrophone } from './microphone';
 import { sessionDials, sessionReplaced, sessionRingsThere } from './outgoingSessions';
 import type { SessionEvent } from './sessionRecords';
 import { sessionMuted } from './sessionVideo';
@@ -42,6 +43,8 @@ export class SoftphoneSessions extends ManagerPart<CCommunicationManager> {
       `ComMgr will handle this Sip Event : SIP_SessionId=${sessionId} signal_data=${signal_data}`,
     );
     STEPS.get(signal_data)?.(this.manager, { ...event, sessionId });
+    const call = callIn(this.manager, sessionId);
+    if (call) matchMicrophone(call);
   }
 
   /** The error says with what event. */
