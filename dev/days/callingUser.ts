@@ -17,6 +17,11 @@ interface Line {
   readonly sipSessionId?: string;
 }
 
+/** Only the user's own status tells of his microphone. */
+interface Status {
+  readonly statusInformation?: { readonly sipMuted?: boolean };
+}
+
 interface Role {
   readonly login: string;
   readonly phone: Calling;
@@ -29,6 +34,10 @@ export class CallingUser {
   /** The state of each communication. */
   readonly shown = new Map<string, string>();
   notices: Line[] = [];
+  /** The calls and sessions in which he is shown as muted. */
+  readonly #muted = new Set<string>();
+  /** The softphone's sessions that are shown as communications of their own. */
+  readonly #sessions = new Set<string>();
   /** The conferences that he has been told he can't get into. */
   readonly #closed = new Set<string>();
   /** What has failed in the middleware itself. */
@@ -36,10 +45,12 @@ export class CallingUser {
   readonly deeds: readonly Deed[];
   readonly #login: string;
   readonly #phone: Calling;
+  readonly #note: (text: string) => void;
 
   constructor({ login, phone, numbers }: Role, { pick, chance }: Dice, note: (text: string) => void) {
     this.#login = login;
     this.#phone = phone;
+    this.#note = note;
     phone.onEvent(({ name, data: [info] }) => {
       if (name.startsWith('onComMg_')) this.#hear(name.slice(8), info as never, note);
     });
@@ -110,7 +121,14 @@ export class CallingUser {
     if (event === 'callMediaOpened') this.#closed.delete(callId ?? '');
     if (event === 'newCommunication') this.shown.set(callId ?? '', 'Idle');
     if (callId && callState) this.shown.set(callId, callState);
-    if (event === 'closeCommunication') this.shown.delete(callId ?? '');
+    if (event === 'closeCommunication') {
+      this.shown.delete(callId ?? '');
+      this.#muted.delete(callId ?? '');
+    }
+    if (event === 'sipSessionConnected' && sipSessionId && !callId) this.#sessions.add(sipSessionId);
+    if (event === 'sipCallIdLinkage' || event === 'closeCommunication') this.#sessions.delete(sipSessionId ?? '');
+    const { sipMuted } = (info as Status).statusInformation ?? {};
+    if (callId && sipMuted !== undefined) this.#showMuted(callId, sipMuted);
     // A session's notice is that of the call which it turns out to carry.
     if (event === 'sipCallIdLinkage') {
       this.notices = this.notices.map((one) => (one.sipSessionId === sipSessionId ? { callId, sipSessionId } : one));
@@ -125,6 +143,43 @@ export class CallingUser {
     if (labelKey === 'GLOBAL_CATCH_ERROR') {
       this.problems.push(`${info['calledApi']} fails: ${JSON.stringify(info['middleWareInfo']).slice(0, 160)}`);
     }
+  }
+
+  /** He presses the button of his microphone, in a call or in a session that the server hasn't told of. */
+  mute({ pick }: Dice): void {
+    const { manager } = this.#phone;
+    const line = pick(...this.shown.keys(), ...this.#sessions);
+    if (!line) return;
+    const isMuted = !this.#muted.has(line);
+    this.#note(`${this.#login} is to be ${isMuted ? 'muted' : 'heard'} in ${line}`);
+    if (this.#sessions.has(line)) {
+      this.#showMuted(line, isMuted);
+      manager.muteCall(undefined, isMuted, line);
+    } else manager.muteCall(line, isMuted);
+  }
+
+  #showMuted(line: string, isMuted: boolean): void {
+    if (isMuted) this.#muted.add(line);
+    else this.#muted.delete(line);
+  }
+
+  /** Where he is heard and shown as muted, or the other way round. */
+  listen(): string[] {
+    const { company, softphone } = this.#phone;
+    const { conversations, people } = company;
+    const [phone] = people.hire(this.#login).devices;
+    const calls = [...conversations.all.values()].flatMap((conversation) => {
+      const { state, deviceId } = conversation.legOf(people.userIdOf(this.#login), 'audio') ?? {};
+      const session = softphone.sessionOf(conversation.callUUID);
+      return state === 'ACTIVE' && deviceId === phone?.id && session ? { id: conversation.id, session } : [];
+    });
+    return calls.flatMap(({ id, session }) => {
+      // The calls of a desk phone have one microphone. Others may bring him back into one while he talks in another.
+      const isShared = calls.some((other) => other.id !== id && other.session === session);
+      if (isShared || this.shown.get(id) !== 'Conversation') return [];
+      const isMuted = softphone.muted.has(session);
+      return isMuted === this.#muted.has(id) ? [] : `${id} is ${isMuted ? 'muted' : 'heard'}, and shown otherwise`;
+    });
   }
 
   /** What the host shows of his calls otherwise than the exchange has them. */

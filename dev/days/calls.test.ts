@@ -7,8 +7,8 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
 
 /**
  * Bad days on the phone: the user and his colleagues call each other, hold, transfer, merge and hang up at any moment, and
- * the connection has its moods. Then all is well, and everybody hangs up: no call, notice or session may be left at the
- * host, and the next call has to reach the user.
+ * the connection has its moods. All the while he is to be heard, or not, as the host shows it. Then all is well, and
+ * everybody hangs up: no call, notice or session may be left at the host, and the next call has to reach the user.
  *
  *     CHAOS=1-400 npx vitest run dev/days/calls.test.ts
  */
@@ -39,6 +39,8 @@ async function live(seed: number, starting = startCalling()): Promise<Day> {
   const numbers = ['5001', '5002', '5003', '77', '+49301234567'];
   const al = new CallingUser({ login: 'al', phone, numbers }, decide, note);
   const { problems } = al;
+  // His microphone has dice of its own: without it the known days would go otherwise.
+  const hand = dice(seed + 0.5);
 
   // What others do
 
@@ -90,13 +92,16 @@ async function live(seed: number, starting = startCalling()): Promise<Day> {
   ];
   for (let count = upTo(90); count > 0; count--) {
     happen(deeds, note);
-    await seconds(upTo(0, 0.01, 0.05, 0.3, 2, 5, 10, 60));
+    if (hand.chance(0.35)) al.mute(hand);
+    const rest = upTo(0, 0.01, 0.05, 0.3, 2, 5, 10, 60);
+    await seconds(rest);
+    if (rest > 3) problems.push(...al.listen());
   }
   note('all is well');
   weather.clear();
   root.connectManager.checkNetworkConnection();
   await seconds(1200);
-  problems.push(...al.compare());
+  problems.push(...al.compare(), ...al.listen());
   note('everybody hangs up');
   const people = ['al', 'bo', 'cy', '0301234567'];
   for (const login of people) while (company.calls.callsOf(login).length) company.calls.act(login, 'dropMe');
