@@ -11,10 +11,10 @@ type Phones = [string, () => Promise<Calling>][];
 const USUAL: Phones = [
   ['his phone', startCalling],
   ['the desktop', startOnDesktop],
+  ['a PYX phone', () => startCalling({ company: pyxSoftphoneCompany() })],
 ];
 const ALL: Phones = [
   ...USUAL,
-  ['a PYX phone', () => startCalling({ company: pyxSoftphoneCompany() })],
   ['a PYX computer', startAtComputer],
   ['a computer that takes the calls of his desk phone', () => startAtComputer('NOMADIC_SIP')],
 ];
