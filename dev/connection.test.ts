@@ -410,6 +410,7 @@ test.each([
     () => root.connectManager.getServers(PRIVATE, undefined, true),
     ['Disconnect LOGOUT logout', 'ServersInfosLoaded', 'ConnectSuccess al again'],
   ],
+  [', also when the server gives no reason any more', () => refuseSignIns(), ['ConnectSuccess al again kept']],
 ])('whoever was in is told once that he is refused, and tried until he is in again%s', async (_name, step, told) => {
   await logIn();
   const accept = refuseSignIns('buddies', 'not_available');

@@ -255,10 +255,12 @@ export class SessionChannel {
       this.#isSigningIn = false;
       this.#isRefused = true;
     }
+    // Once he has been refused for a reason, he is tried without a limit.
+    const isUnexplained = !reason && this.#standing !== 'refused';
     const isRetryable =
       qad.state !== 'disconnected' &&
       !this.#isGuest &&
-      (reason === 'timeout' || !reason || errorcode === 'no_login_cookie');
+      (reason === 'timeout' || isUnexplained || errorcode === 'no_login_cookie');
     if (!isRetryable) {
       const isNews = this.#standing !== 'refused';
       if (this.#standing !== 'new') this.#retryRefused();
