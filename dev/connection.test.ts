@@ -411,6 +411,17 @@ test.each([
     ['Disconnect LOGOUT logout', 'ServersInfosLoaded', 'ConnectSuccess al again'],
   ],
   [', also when the server gives no reason any more', () => refuseSignIns(), ['ConnectSuccess al again kept']],
+  [
+    ', also by a server that ends the sessions of those whom it refuses',
+    () => {
+      const open = company.session.answerOf('open_server_interface');
+      company.session.answer('open_server_interface', (command, reply) => {
+        open(command, reply);
+        if (!command.login) company.session.push('EndSession', 'refused');
+      });
+    },
+    ['Disconnect LOGOUT refused', 'ConnectSuccess al again'],
+  ],
 ])('whoever was in is told once that he is refused, and tried until he is in again%s', async (_name, step, told) => {
   await logIn();
   const accept = refuseSignIns('buddies', 'not_available');

@@ -330,6 +330,8 @@ export class SessionChannel {
     }
     this.#isSigningIn = false;
     this.#isSigningOut = false;
+    // The server ends each session that it refuses him. The host has heard of the first one's end.
+    if (this.#standing === 'refused' && state === 'loggedout') return;
     qad.begin('loggedout');
     const unwanted = `${error === undefined ? '' : `${error}. `}UnWanted logout received from server.`;
     const comment = reason === 'logout' ? error : unwanted;
