@@ -458,17 +458,19 @@ test.each([
   expect(company.session.count('signin')).toBe(count);
 });
 
-test('a server that refuses each keep-alive gets a new login now and then, until it recovers', async () => {
+test('a server that refuses each keep-alive gets a new login at once, then now and then, until it recovers', async () => {
   await logIn();
   news();
   for (const code of ['ERROR_SERVICE', 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER']) {
     company.web.soap('ZukApiFramework', 'restartSessionTimer', () => new Refusal(code));
     company.session.pipe?.cut();
     company.requests.length = 0;
-    await seconds(600);
-    const logins = company.requests.filter(({ headers }) => headers['soapaction'] === 'login').length;
-    expect(logins).toBeGreaterThan(20);
-    expect(logins).toBeLessThan(30);
+    const logins = () => company.requests.filter(({ headers }) => headers['soapaction'] === 'login').length;
+    await seconds(10);
+    expect(logins()).toBe(1);
+    await seconds(590);
+    expect(logins()).toBeGreaterThan(20);
+    expect(logins()).toBeLessThan(30);
     company.web.soap('ZukApiFramework', 'restartSessionTimer');
     await seconds(30);
     expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectSuccess al again']);
