@@ -121,12 +121,15 @@ async function meetGuest() {
   const bo = await startSignedIn({ company, login: 'bo' });
   const events = ['participantStatus', 'documentUpdated', 'closeCommunication'];
   follow('communicationManager', ...events.map((name) => `onComMg_${name}`));
+  follow('participantManager', 'onParticipantMgr_participantUpdate');
   const heard: string[] = [];
-  onEvent(({ data: [info] }) => {
+  onEvent(({ name, data: [info] }) => {
     const { participant, statusInformation, document } = Object(info);
-    if (document) heard.push(`${document.name} ${document.status}`);
+    if (name === 'onParticipantMgr_participantUpdate') {
+      if (participant.type === 'PENDING') heard.push('somebody is looked for');
+    } else if (document) heard.push(`${document.name} ${document.status}`);
     else if (!statusInformation) heard.push('over');
-    else if (statusInformation.audioMuted) heard.push(`${participant?.userid} is muted`);
+    else if (statusInformation.audioMuted) heard.push(`${participant?.nickname ?? participant?.userid} is muted`);
   });
   root.connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode });
   await seconds(3);
@@ -143,6 +146,7 @@ async function meetGuest() {
     }
   });
   await seconds(1);
+  heard.length = 0;
   return {
     /** Changes everybody's part in the meeting. */
     change: (details: object) =>
@@ -163,7 +167,7 @@ async function meetGuest() {
 test('a guest sees who is muted in a meeting', async () => {
   const { change, hear } = await meetGuest();
   change({ isMuted: true });
-  expect(await hear(1)).toEqual(['bo@example.com is muted', 'Guest is muted']);
+  expect(await hear(1)).toEqual(['Bo Ek is muted', 'Guest is muted']);
 });
 
 test('a guest sees after a break which documents there are', async () => {

@@ -144,8 +144,10 @@ function tellStatus(context: CConversationContext, userid: string, status: Parti
   const { id, manager } = context;
   const { participantManager } = manager.root;
   status.updated = false;
-  const participant = participantManager.party(userid);
-  const { isFavourite, basicPresence } = participant ?? {};
+  // Nobody is looked for with each status.
+  const participant =
+    participantManager.getInfoParticipant(userid, 'userid') ?? participantManager.newParticipant(userid, { userid });
+  const { isFavourite, basicPresence } = participant;
   takeAddress(status, participant);
   if (status.imLeg) status.imPresence = 'online';
   else if (!isFavourite || !basicPresence) status.imPresence = undefined;

@@ -115,7 +115,8 @@ class Search {
     // Of those who were known before, only somebody uncertain can turn out to be the one who is found.
     const isOther = this.#isStored && !(isKept && this.#participant.isUncertain);
     if (isOther) this.#participant = strangerBehind(this.#identity);
-    if (!profile) {
+    // Without the web services, as a guest is, nobody can be asked: he is kept then.
+    if (!profile && this.#manager.root.connectManager.getConnectionMode().zuk) {
       // Nobody could tell. He isn't kept, so that he is looked for again.
       this.#takeWhatIsTold('filled');
       this.#manager.updateIMCapabilities(this.#participant);
@@ -128,7 +129,7 @@ class Search {
       this.#participant = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)] ?? this.#participant;
       applyProfile(this.#participant, profile, 'new');
     }
-    this.#participant.isUncertain = failure && true;
+    this.#participant.isUncertain = !profile || !!failure || undefined;
     this.#takeWhatIsTold('missing');
     this.#store();
     if (isColleague && this.#participant.isFavourite) this.#completeFavourite(profile);
