@@ -507,6 +507,19 @@ test.each([
   expect(participantManager.party('5001')).toMatchObject({ type: 'USER', userid: 'bo@example.com', login: 'bo' });
 });
 
+test('a colleague who has left the company is shown at once as he was known', async () => {
+  const al = await start();
+  await hear(al);
+  const { participantManager } = al.root;
+  const gone = { phoneNumber: '5044', userid: '5044', login: 'ex', lastName: 'Gone', type: 'USER' } as const;
+  participantManager.storeLocalInformation(participantManager.newParticipant('5044', gone));
+  record(al, 7, [{ id: { loginName: 'ex', phoneNumber: '5044' }, lastName: 'Gone', type: { main: 'USER' } }]);
+  await seconds(1);
+  const shown = al.events().flatMap(([, data]) => (data as HistoryItemJson).participants ?? []);
+  expect(shown).toMatchObject([gone]);
+  expect(participantManager.party('5044')).toMatchObject(gone);
+});
+
 test('a favourite keeps his number, and takes nothing from whoever has it now', async () => {
   const al = await start();
   const { buddies } = core(al);

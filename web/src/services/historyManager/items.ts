@@ -43,8 +43,12 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     const { participantManager } = this.manager.root;
     const known = participantManager.getLocalInformation(phoneNumber, 'phoneNumber');
     if (!known || known.isLoggedUser() || known.isUncertain) return;
-    // Earlier versions have kept colleagues without their address.
-    if (isSameId(login, known.login) && known.userid !== phoneNumber) return;
+    if (isSameId(login, known.login)) {
+      // Earlier versions have kept colleagues without their address. Whom the directory doesn't know stays as he is.
+      const isToFind = known.userid === phoneNumber && participantManager.isKVPhoneNumber(phoneNumber);
+      if (isToFind) participantManager.getZUKParticipant(phoneNumber, 'phoneNumber');
+      return;
+    }
     logger.info(this.logCategory, `${phoneNumber} is ${login}'s number : ${known.userid} is forgotten`);
     participantManager.removeLocalInformation({ phoneNumber });
     if (known.dialableCompanyMobile) delete participantManager.additionalNumbers[known.dialableCompanyMobile];
