@@ -64,7 +64,7 @@ test('a recurring meeting is made, joined, changed and deleted', async () => {
     subject: 'Plan',
     type: 'scheduled',
     profileId: 'webinar',
-    audioPassword: '4711',
+    audioPassword: '47-11',
     timeInfo: {
       start_date: date(3, 3),
       end_date: date(3, 31),
@@ -81,7 +81,7 @@ test('a recurring meeting is made, joined, changed and deleted', async () => {
     ...{ callId: 'conf1', vanity: '900001', type: 'scheduled', subject: 'Plan', profileId: 'webinar' },
     accessCodes: { participant: '900001', leader: '800001' },
     joinUrls: { leader: 'https://uc.example.com/call/800001' },
-    audioPassword: '4711',
+    audioPassword: '47-11',
     listDocuments: [],
   });
   expect([ownerParticipant?.login, invitees(meeting as MeetingJson)]).toEqual(['al', [`${BO} leader accept`]]);
@@ -92,7 +92,7 @@ test('a recurring meeting is made, joined, changed and deleted', async () => {
       occurrences: [{ start: utc(3, 3), end: utc(3, 3) + 1800 }],
     },
   });
-  expect(al.host.log.join()).not.toContain('4711');
+  expect(al.host.log.join()).not.toContain('47-11');
   expect((await hear(bo)).at(-1)).toBe('meetingStatusChanged conf1 inactive');
 
   const query = { callId: 'conf1', utcTime: utc(3, 3) };
