@@ -19,6 +19,8 @@ test('the user hears of his routing after each connection, and of every change, 
     'StateChanged r1 OFFICE,VOICEMAIL',
     'SetRoutesSuccess r1',
   ]);
+  await told(() => routing.setRoutes(undefined, forward, '', 'r3'));
+  expect(JSON.parse(company.requests.at(-1)?.body ?? '')).toMatchObject({ currentDeviceId: '' });
   const elsewhere = { forwardRoute: [to(place('VOICEMAIL'))] };
   expect(await told(() => company.routing.act('al', 'setRoutes', elsewhere))).toEqual([
     'StateChanged eventHandler_jebEvents_onRoutingStateChanged_# OFFICE',

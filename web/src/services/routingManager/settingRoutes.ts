@@ -129,8 +129,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
   /** Makes the change. A PYX user's is sent only when something is new to the server. */
   _setRoutes(change: RouteChange, requestId: string, goOut: GoOut, step?: SoftphoneStep): void {
     const { manager } = this;
-    const { presentationRoute, forwardRoute, pCallFromMobile, pDualRing } = change;
-    const currentDeviceId = change.currentDeviceId || undefined;
+    const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = change;
     const forward = forwardRoute && manager.checkRouteDatasValues(forwardRoute);
     const presentation = updatePresentationRouteIfSelectedForwardRoute(
       presentationRoute && manager.checkRouteDatasValues(presentationRoute),
@@ -269,11 +268,12 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
 
   /** What the server is told of these. For a PYX user it always gets a device. */
   #complete({ presentationRoute, forwardRoute, currentDeviceId, isDualRingAlone }: RoutesToSend): RouteChange {
-    const { mainDevice } = this.manager.root.participantManager.localParticipant;
+    const { isPyxUser, root } = this.manager;
+    const { mainDevice } = root.participantManager.localParticipant;
     return {
       presentationRoute: isDualRingAlone ? this.#nextRoute : presentationRoute,
       forwardRoute,
-      currentDeviceId: currentDeviceId ?? (this.manager.isPyxUser ? mainDevice : undefined),
+      currentDeviceId: currentDeviceId || (isPyxUser ? mainDevice : currentDeviceId),
     };
   }
 }
