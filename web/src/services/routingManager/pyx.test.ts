@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { logIn, seconds } from '../../../../dev/testing/middleware';
-import { pyxCompany, startRouting } from '../../../../dev/testing/routing';
+import { place, pyxCompany, startRouting } from '../../../../dev/testing/routing';
 import { el } from '../../infrastructure/formats/xmlWriter';
 import type { MiniUserAgent, NumberAnswer } from '../hostServices';
 import type { ProfileJson } from './records';
@@ -70,6 +70,28 @@ test('a PYX user keeps the phone that he has chosen while he chooses whether his
   routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r3', undefined, false);
   await seconds(1);
   expect((await told(() => ringTogether('r4', true), 5)).at(-1)).toBe('StateChanged r4 MOBILE,HOME');
+});
+
+test('a PYX user lets his mobile ring too with a forward, wherever his calls ring by then', async () => {
+  const company = pyxCompany();
+  const { routing, told, routeTo, root } = await startRouting({ company });
+  const held: (() => void)[] = [];
+  const makeDialable = (number: string, answer: NumberAnswer) => {
+    if (number === '1') held.push(() => answer('success', '001'));
+    else answer('success', number.replace('+', ''));
+  };
+  Object.assign(root.nativeInterface, { numberingInterface: { makeDialable } });
+  const forward = (type: string, number?: string) => ({ destination: [place(type, number, true)] });
+  await told(() => routing.setRoutes(undefined, forward('VOICEMAIL'), undefined, 'r1', undefined, true));
+  const { presentationRoutes } = JSON.parse(company.requests.at(-1)?.body ?? '');
+  // As the host knows them, but for the one that he types himself
+  const numbers = presentationRoutes[0].destinations.map(({ number }: { number: string }) => number);
+  expect(numbers).toEqual(['5000', '5099', '+7000', '+030', '040']);
+
+  await told(() => routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r2', undefined, false));
+  routing.setRoutes(undefined, forward('NUMBER', '1'), undefined, 'r3', undefined, true);
+  await told(() => company.routing.act('al', 'setRoutes', { presentationRoute: [routeTo('HOME')] }));
+  expect((await told(() => held.pop()?.())).at(-1)).toBe('StateChanged r3 MOBILE,HOME,NUMBER');
 });
 
 test('a PYX user is at his desk again, though he hears nothing of the change before', async () => {

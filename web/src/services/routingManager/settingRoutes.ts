@@ -27,8 +27,8 @@ export interface RouteChange {
 }
 
 interface RoutesToSend extends Pick<RouteChange, 'presentationRoute' | 'forwardRoute' | 'currentDeviceId'> {
-  /** A PYX user chooses whether his mobile rings too, and no phone: the server is told by the route that he has. */
-  readonly isDualRingAlone?: boolean;
+  /** In place of the first where a PYX user chooses no phone, but whether his mobile rings too: the route that he has. */
+  readonly dualRingRoute?: Route;
 }
 
 /** What a failure brings for the one who has made a softphone ready for the change. */
@@ -46,17 +46,12 @@ const NO_MOBILE =
 /** Milliseconds until the state is read that the server should have told after a change. */
 const STATE_DELAY = 10_000;
 
-const NOTHING_SENT: { readonly requestId: string; readonly route: Route } = {
-  requestId: '',
-  route: { destination: [] },
-};
-
 /** Changing where the user's calls ring and where they go next. */
 export class SettingRoutes extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   #stateWait: ReturnType<typeof setTimeout> | undefined;
   /** Where his calls are to ring, as the server was last asked. */
-  #sent = NOTHING_SENT;
+  #sent: { readonly requestId: string; readonly route: Route } | undefined;
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
     super(manager);
@@ -65,7 +60,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
 
   override forgetUser(): void {
     this.endStateWait();
-    this.#sent = NOTHING_SENT;
+    this.#sent = undefined;
   }
 
   @operation({
@@ -160,9 +155,8 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       return;
     }
     if (chosen.callFromMobile !== undefined) this.#awaitState(requestId);
-    const asked = { forwardRoute: forward, currentDeviceId };
-    if (presentation) this.#send({ ...asked, presentationRoute: chosen.presentationRoute }, requestId, goOut, step);
-    else this.#send({ ...asked, isDualRingAlone: chosen.presentationRoute && true }, requestId, goOut, step);
+    const route = { [presentation ? 'presentationRoute' : 'dualRingRoute']: chosen.presentationRoute };
+    this.#send({ ...route, forwardRoute: forward, currentDeviceId }, requestId, goOut, step);
   }
 
   /**
@@ -212,18 +206,21 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     clearTimeout(this.#stateWait);
   }
 
-  /** Where his calls ring once the server has done what it was asked, with the numbers as it gives them. */
-  get #nextRoute(): Route {
+  /** Where his calls ring once the server has done what it was asked, with the mobile as he has chosen it. */
+  #nextRoute(dualRingRoute: Route): Route | undefined {
     const { coming, currentState } = this.#known;
-    if (coming.has(this.#sent.requestId)) return this.#sent.route;
-    const destinations = destinationsOf(currentState.presentationRoute);
-    return { destination: destinations.map((one) => ({ ...one, number: one.dialableNumber ?? one.number })) };
+    const { requestId = '', route: sent } = this.#sent ?? {};
+    const route = coming.has(requestId) ? sent : currentState.presentationRoute;
+    const mobile = firstOf(route, 'MOBILE');
+    if (mobile) mobile.selected = isSelected(firstOf(dualRingRoute, 'MOBILE'));
+    return route;
   }
 
   #send(asked: RoutesToSend, requestId: string, goOut: GoOut, step?: SoftphoneStep): void {
     const { manager } = this;
     const known = this.#known;
-    known.coming.set(requestId, asked.presentationRoute);
+    const wanted = asked.presentationRoute ?? asked.dualRingRoute;
+    known.coming.set(requestId, wanted);
     const end = () => void known.coming.delete(requestId);
     const failed = (error?: ServiceError) => {
       manager.stopIdleMiniUA(requestId);
@@ -234,7 +231,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       failed(error);
       step?.failed();
     };
-    manager.makeDialable(asked.presentationRoute, asked.forwardRoute, notDialable, () => {
+    manager.makeDialable(wanted, asked.forwardRoute, notDialable, () => {
       const left = goOut(asked);
       const routes = this.#complete(left ?? {});
       const refused = (error: ServiceError) => {
@@ -267,11 +264,11 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
   }
 
   /** What the server is told of these. For a PYX user it always gets a device. */
-  #complete({ presentationRoute, forwardRoute, currentDeviceId, isDualRingAlone }: RoutesToSend): RouteChange {
+  #complete({ presentationRoute, dualRingRoute, forwardRoute, currentDeviceId }: RoutesToSend): RouteChange {
     const { isPyxUser, root } = this.manager;
     const { mainDevice } = root.participantManager.localParticipant;
     return {
-      presentationRoute: isDualRingAlone ? this.#nextRoute : presentationRoute,
+      presentationRoute: dualRingRoute ? this.#nextRoute(dualRingRoute) : presentationRoute,
       forwardRoute,
       currentDeviceId: currentDeviceId || (isPyxUser ? mainDevice : currentDeviceId),
     };
