@@ -51,19 +51,28 @@ test('a PYX user keeps the phone that he has chosen while he chooses whether his
   const { routing, told, routeTo, root } = await startRouting({ company });
   const held: (() => void)[] = [];
   const convert = (number: string, answer: NumberAnswer) => {
-    if (number === '1') held.push(() => answer('success', '001'));
+    if (number.length === 1) held.push(() => answer('success', `00${number}`));
     else answer('success', number);
   };
   const makeCanonical = (number: string, _prefix: boolean, answer: NumberAnswer) => convert(number, answer);
   Object.assign(root.nativeInterface, { numberingInterface: { makeDialable: convert, makeCanonical } });
-  const typed = routeTo('OTHER');
-  for (const place of typed.destination) if (place.type === 'OTHER') place.number = '1';
+  const type = (number: string) => {
+    const typed = routeTo('OTHER');
+    for (const place of typed.destination) if (place.type === 'OTHER') place.number = number;
+    return typed;
+  };
   const ringTogether = (requestId: string, dualRing: boolean) =>
     routing.setRoutes(undefined, undefined, undefined, requestId, undefined, dualRing);
   // The number isn't converted yet.
-  routing.setRoutes(typed, undefined, undefined, 'r1');
+  routing.setRoutes(type('1'), undefined, undefined, 'r1');
   expect(await told(() => ringTogether('r2', true))).toContain('StateChanged r2 OFFICE,MOBILE');
   expect(await told(() => held.pop()?.())).toContain('StateChanged r1 MOBILE,OTHER');
+  // He thinks better of the mobile, and the server has told a state in between.
+  await told(() => routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r1', undefined, false));
+  routing.setRoutes(type('2'), undefined, undefined, 'r1', undefined, true);
+  await told(() => company.routing.act('al', 'setRoutes'));
+  await told(() => ringTogether('r2', false));
+  expect(await told(() => held.pop()?.())).toContain('StateChanged r1 OTHER');
   // The server has been asked for another phone, and hasn't told it yet.
   const push = company.session.pushTo.bind(company.session);
   company.session.pushTo = (...news) => void setTimeout(() => push(...news), 2000);

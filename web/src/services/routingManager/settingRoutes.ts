@@ -185,7 +185,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       Object.assign(known, { isDualRingSet, isCallFromMobileSet });
       this.manager.refuse('MISSING_PRESENTATION_ROUTE_MOBILE', NO_MOBILE);
     }
-    if (hasNewDualRing) {
+    if (isDualRingManageable && typeof dualRing === 'boolean') {
       // What is still held up mustn't take that back.
       const mobiles = [...known.coming.values()].flatMap((coming) => firstOf(coming, 'MOBILE') ?? []);
       for (const held of mobiles) held.selected = known.isDualRingSet;
