@@ -79,6 +79,17 @@ test('a forward that he changes meanwhile stays, whether his calls come to the c
   expect([isForwarded(), routing.isDeskPhoneRoutingModeSelected()]).toEqual([true, true]);
 });
 
+test('his computer rings on where he has changed the forward since, and only the reading tells so', async () => {
+  const { told, register, company, routing, routeTo, stops } = await start();
+  const forward = (isOn: boolean) => ({ destination: [place('VOICEMAIL', '', isOn)] });
+  routing.setRoutes(routeTo('PC'), forward(true), undefined, 'r1');
+  await told(() => routing.setRoutes(undefined, forward(false), undefined, 'r2'));
+  company.session.pushTo = () => {};
+  await told(register);
+  stops();
+  expect([await told(() => {}, 20), stops()]).toEqual([['StateChanged r1 PC'], 0]);
+});
+
 test('a logout gives the calls back to the desk phone first, if the server lets it', async () => {
   const { told, goTo, register, root, follow, company } = await start();
   follow('connectManager', 'onConnectionMgr_Disconnect');

@@ -152,9 +152,11 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     const { manager } = this;
     const check = continued(manager, () => {
       this.#confirmation = undefined;
-      const { asked } = this.#activation as Activation;
+      const { presentationRoute, forwardRoute, pDualRing } = (this.#activation as Activation).asked;
+      // He may have changed the forward since.
+      const expected = { presentationRoute, ...goOut({ forwardRoute }) };
       const decide = (areInForce: boolean) => (areInForce ? this.#end() : this.#fail());
-      this.#areInForce(asked, asked.pDualRing, requestId, this.#activations.whileCurrent(decide));
+      this.#areInForce(expected, pDualRing, requestId, this.#activations.whileCurrent(decide));
     });
     this.#confirmation = setTimeout(this.#activations.whileCurrent(check), LONGEST_CONFIRMATION);
     const stop = this.#activations.whileCurrent(() => this.#stopSoftphone());
