@@ -57,7 +57,7 @@ export class CPresence {
   }
 
   /** With a server the signed-in user's presence is sent there, and comes back from it; else the entries are kept here. */
-  setPresence(presence: Readonly<Record<string, string>>, server?: CQORServer): void {
+  setPresence(presence: Readonly<Record<string, string>>, server?: CQORServer, failed?: () => void): void {
     const set = () => {
       if (server && !server.settings.isOwnUser(this.#userid)) throw new Error("Can't set presence for a contact");
       if (!server || this.#source !== 'qad') {
@@ -67,7 +67,7 @@ export class CPresence {
       const entries = Object.entries(presence).map(
         ([name, value]) => `${name}:${name === '_user_note' ? 'none' : 'any'}:${value}`,
       );
-      server.send(undefined, undefined, 'set_presence', { presence: entries });
+      server.send(undefined, (_text, success) => success || failed?.(), 'set_presence', { presence: entries });
     };
     guard(this, 'setPresence', set)();
   }

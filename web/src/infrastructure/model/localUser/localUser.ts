@@ -150,8 +150,8 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
 
   /** Sends entries of the presence, such as `_user` and `_user_note`. They come back as a change. */
   @operation()
-  setPresence(presence: Readonly<Record<string, string>>): void {
-    this.userInfo.presence.setPresence(presence, this.#server);
+  setPresence(presence: Readonly<Record<string, string>>, failed?: () => void): void {
+    this.userInfo.presence.setPresence(presence, this.#server, failed);
   }
 
   @operation()

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 
 let al: SignedIn;
@@ -95,6 +95,15 @@ test('his last choice counts, though the server has not told the one before', as
   people.setUserNote('');
   await seconds(5);
   expect(sent() - before).toBe(4);
+  // What doesn't get there is sent when he chooses it again.
+  people.setPresence('busy');
+  await seconds(0.5);
+  vi.spyOn(al.company, 'handle').mockImplementationOnce((_request, reply) => reply.cut());
+  people.setPresence('online');
+  await seconds(0.5);
+  people.setPresence('online');
+  await seconds(5);
+  expect(people.localParticipant.participant?.presence).toBe('online');
 });
 
 test('what makes no sense is refused, and everything during a break', async () => {

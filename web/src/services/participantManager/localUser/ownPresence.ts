@@ -18,7 +18,7 @@ const DELETION_DELAY = 10_000;
 /** Changing the signed-in user's presence, note and pictures. What the server makes of it comes back as news of him. */
 export class OwnPresence extends ManagerPart<CParticipantManager> {
   /** What he has chosen last on this phone, by entry. */
-  readonly #chosen = new Map<string, string>();
+  readonly #chosen = new Map<string, string | undefined>();
 
   override forgetUser(): void {
     this.#chosen.clear();
@@ -82,10 +82,16 @@ export class OwnPresence extends ManagerPart<CParticipantManager> {
 
   /** What he has already isn't sent, unless he has chosen something else meanwhile: the server may not have told that yet. */
   #choose(entry: string, value: string, current: string | undefined): void {
-    const last = this.#chosen.get(entry) ?? value;
+    const last = this.#chosen.get(entry);
     this.#chosen.set(entry, value);
-    if (value === current && value === last) logger.info(this.logCategory, `The entry ${entry} is the same already`);
-    else this.manager.library.localUser.setPresence({ [entry]: value });
+    if (value === current && value === (last ?? value)) {
+      logger.info(this.logCategory, `The entry ${entry} is the same already`);
+      return;
+    }
+    const failed = () => {
+      if (this.#chosen.get(entry) === value) this.#chosen.set(entry, last);
+    };
+    this.manager.library.localUser.setPresence({ [entry]: value }, failed);
   }
 
   /** Adds a picture: a file, a "data:" URL or a link. */
