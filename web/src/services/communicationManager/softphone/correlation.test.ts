@@ -349,6 +349,34 @@ test.each([
   expect(Object.keys(manager.sipContextsStorage)).toEqual([session]);
 });
 
+test('whoever takes another call to the app, and the server is slow, keeps the session of the one that he has there', async () => {
+  const company = pyxSoftphoneCompany();
+  const { talkTo, manager, softphone } = await startCalling({ company, plug: () => {} });
+  const { calls, conversations, session } = company;
+  const act = (action: string, callId: string, args = {}) => {
+    calls.act('al', action, { callRef: conversations.all.get(callId)?.callRef, ...args });
+    return seconds(0.2);
+  };
+  const move = async (callId: string, id: string) => {
+    softphone.begin({ id, state: 'RINGING_INCOMING', party: '5000', tags: { APP_TAG_OPERATION: 'switchDevice' } });
+    softphone.change(id, 'ACTIVE');
+    await act('switchDevice', callId, { deviceId: '7000', otherDeviceId: '5000' });
+  };
+  const first = await talkTo('bo', '7000');
+  await move(first, 's1');
+  const other = await talkTo('cy', '7000');
+  await act('retrieve', first);
+  const { pipe } = session;
+  const late: unknown[] = [];
+  const write = vi.spyOn(pipe as NonNullable<typeof pipe>, 'write').mockImplementation((text) => !!late.push(text));
+  await act('retrieve', other);
+  await move(other, 's2');
+  write.mockRestore();
+  for (const text of late) pipe?.write(String(text));
+  await seconds(1);
+  expect([first, other].map((id) => manager.getConversationContext(id)?.SIPSessionId)).toEqual(['s1', 's2']);
+});
+
 test('a call on the desk phone hides the session that carries it', async () => {
   const { manager, callOn, session, find } = await startPyx('DESKPHONE');
   const record = session('s1', '', { state: 'SIP_incoming' });

@@ -46,12 +46,12 @@ export function openRecord(
 
 /**
  * The softphone tells that a call comes to the phone. Where it has told of the same call before, in a session that a PYX
- * user's call has found or was to find, that session counts no more.
+ * user's call has found or was to find, that session counts no more. Where he has a call elsewhere, it may be that one.
  */
 export function forgetFormerMove(manager: CCommunicationManager): void {
   if (!manager.me.isPyx) return;
   const waiting = Object.values(manager.conversationContexts).filter(
-    (call) => call.audioFsm.current === 'Conversation' && !hasSession(call),
+    (call) => IN_CALL.includes(call.audioFsm.current) && !hasSession(call),
   );
   // A call whose session has ended is where the server has it.
   for (const call of waiting) settleDevice(call, call.conversation?.call);
