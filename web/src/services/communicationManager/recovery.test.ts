@@ -428,6 +428,33 @@ test('a phone that joins later shows what was written before', async () => {
   expect(heard(second)).toEqual(['IM Hello', 'IM Bye']);
 });
 
+test('what was written while the phone was away comes after a second break, though somebody has written since', async () => {
+  const phone = await startSignedIn('communicationManager');
+  const { company } = phone;
+  const { session } = company;
+  await startSignedIn({ company });
+  const { root } = await startSignedIn({ company, login: 'bo' });
+  const chat = root.participantManager.library.conversations.add();
+  const write = (message: string, to = '') => chat.IMs.send(Object.assign(new CIM(), { message, to }));
+  const breakAgain = async () => {
+    session.pipesOf('al').at(-1)?.cut();
+    await seconds(60);
+  };
+  const display = session.answerOf('display');
+  session.answer('display', (command, reply) => {
+    if (command.fields['display'] !== 'history') display(command, reply);
+  });
+  session.pipesOf('al')[0]?.cut();
+  write('Hello', AL);
+  await seconds(20);
+  write('Are you there?');
+  await seconds(1);
+  session.answer('display', display);
+  await breakAgain();
+  await breakAgain();
+  expect(heard(phone).filter((text) => text.startsWith('IM '))).toEqual(['IM Are you there?', 'IM Hello']);
+});
+
 test('a phone that was away shows what was written in a conversation begun meanwhile, and nothing twice', async () => {
   const phone = await startSignedIn('communicationManager');
   const { company } = phone;

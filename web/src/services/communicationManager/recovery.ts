@@ -205,6 +205,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
   /** Messages of a conversation that has begun before the middleware ran, or during a break. */
   #loadMessages(context: CConversationContext): void {
     if (!lacksMessages(context)) return;
+    context.isHistoryAwaited = true;
     this.manager.library.conversations.getReplayId(context.id, ({ replayId }) => {
       if (replayId) tellHistory(context, replayId);
     });

@@ -48,9 +48,10 @@ export function tellMessagesOpen(context: CConversationContext): void {
   manager.announce('onComMg_IMSessionCreated', [{ callId: id, requestId }]);
 }
 
-/** Whether people write in a communication, and nothing is known here of what they have written. */
-export function lacksMessages({ mediasStatus, conversation, hasToldHistory }: CConversationContext): boolean {
-  return mediasStatus.im && !!conversation && !conversation.IMs.IMs.length && !hasToldHistory;
+/** Whether people write in a communication, and nothing is known here of what they had written before. */
+export function lacksMessages(context: CConversationContext): boolean {
+  const { mediasStatus, conversation, hasToldHistory, isHistoryAwaited } = context;
+  return mediasStatus.im && !!conversation && !hasToldHistory && (isHistoryAwaited || !conversation.IMs.IMs.length);
 }
 
 /** Tells the host of the messages that the server keeps, once. */
