@@ -156,6 +156,7 @@ async function meetGuest() {
     upload: (name: string) =>
       bo.root.startedManager('communicationManager')?.addDocument({ callId, listFiles: [new File(['x'], name)] }),
     breakOff: () => session.pipesOf('Guest')[0]?.cut(),
+    root,
     /** What the guest's host hears meanwhile. */
     hear: async (duration: number) => {
       await seconds(duration);
@@ -170,14 +171,18 @@ test('a guest sees who is muted in a meeting', async () => {
   expect(await hear(1)).toEqual(['Bo Ek is muted', 'Guest is muted']);
 });
 
-test('a guest sees after a break which documents there are', async () => {
-  const { upload, breakOff, hear } = await meetGuest();
-  upload('Old.ppt');
-  expect(await hear(0.5)).toEqual(['Old.ppt converting']);
-  breakOff();
-  upload('New.ppt');
-  expect(await hear(60)).toEqual(['Old.ppt ready', 'New.ppt ready']);
-});
+test.each(['ui_android', 'ui_web'])(
+  'a guest sees after a break which documents there are: %s',
+  async (applicationType) => {
+    const { upload, breakOff, hear, root } = await meetGuest();
+    Object.assign(root, { applicationType });
+    upload('Old.ppt');
+    expect(await hear(0.5)).toEqual(['Old.ppt converting']);
+    breakOff();
+    upload('New.ppt');
+    expect(await hear(60)).toEqual(['Old.ppt ready', 'New.ppt ready']);
+  },
+);
 
 test('a meeting that ends during a break is over for a guest, too', async () => {
   const { change, breakOff, hear } = await meetGuest();

@@ -144,9 +144,11 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       if (!isFirst && mediasStatus.im && !conversation?.call.getMyId('im')) manager.joinIMSession(id);
       if (!isFirst && !this.#hasWebServices) this.#goOnAsTold(context);
     }
+    // Others ask for them only once the exchange has answered.
+    const asksForDocuments = !isFirst && (this.#trustsServerOnly || !this.#hasWebServices);
     for (const context of this.#contexts) {
+      if (asksForDocuments) context.conversation?.documents.refresh();
       if (!this.#trustsServerOnly) this.#loadMessages(context);
-      else if (!isFirst) context.conversation?.documents.refresh();
     }
   }
 
@@ -187,9 +189,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   /** The session server's word holds where nobody can ask the exchange. */
   #goOnAsTold(context: CConversationContext): void {
-    const { documents, call } = context.conversation ?? {};
-    documents?.refresh();
-    const leg = call?.getMyId('audio');
+    const leg = context.conversation?.call.getMyId('audio');
     if (!leg?.isTaggedAsLivingCaseOfDisconnection) this.#align(context, leg?.['jeb.state']);
   }
 
