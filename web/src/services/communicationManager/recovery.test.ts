@@ -384,6 +384,17 @@ test('without the web services a call that the server tells no more lasts as lon
   expect(manager.conversationContexts).toEqual({});
 });
 
+test('without the web services a call comes to the phone after a break as before it', async () => {
+  const { phone, softphone, company, root, context } = await startRinging('desk');
+  root.connectManager.disableZukConnectionMode();
+  company.calls.act('al', 'answer', { deviceId: 'desk1' });
+  await breakOff(phone);
+  const { callUUID } = company.conversations.all.get(context.id) ?? {};
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5001', callUUID });
+  await seconds(1);
+  expect(softphone.commands()).toEqual([['AcceptCall', 's1']]);
+});
+
 test('older servers end the messages of whoever they lose', async () => {
   const { phone, manager } = await startWriting();
   vi.spyOn(manager.library.zukProtocol, 'isVersionIsSuperiorOrEqualsToVersion8').mockReturnValue(false);

@@ -190,7 +190,9 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
   /** The session server's word holds where nobody can ask the exchange. */
   #goOnAsTold(context: CConversationContext): void {
     const leg = context.conversation?.call.getMyId('audio');
-    if (!leg?.isTaggedAsLivingCaseOfDisconnection) this.#align(context, leg?.['jeb.state']);
+    if (leg?.isTaggedAsLivingCaseOfDisconnection) return;
+    context.tag = 'connected';
+    this.#align(context, leg?.['jeb.state']);
   }
 
   /** Calls that only the softphone has kept: nobody else tells of their end. */
