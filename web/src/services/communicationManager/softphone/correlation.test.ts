@@ -318,6 +318,16 @@ test('a call in which he talks takes the session that rings while the server has
   expect(manager.associateConvContextWithSipContext('c1')).toBe('s1');
 });
 
+test('a call that he joins finds its session, though the server connects him before the softphone rings', async () => {
+  const { callOn, softphone } = await startPyx('SOFTPHONE');
+  const context = await callOn('c1', 'ACTIVE');
+  context.audioFsm.current = 'Conversation';
+  context.SIPSessionId = 'NotYetDefined';
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5000' });
+  softphone.change('s1', 'ACTIVE');
+  expect(context.SIPSessionId).toBe('s1');
+});
+
 // Nothing marks the session of a call that he moves with a key of his mobile.
 test.each([
   'server tells, marked ringing, connected',

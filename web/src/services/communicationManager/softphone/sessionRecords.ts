@@ -4,7 +4,7 @@ import type { AudioState } from '../audio/audioMachine';
 import type { CConversationContext } from '../context';
 import { mainDeviceState, settleDevice } from '../devices';
 import { CLocalSIPConversationContext } from '../records';
-import { hasSession, isHungUp, unlink } from './sipLink';
+import { hasSession, isHungUp, SIP_NOT_YET_DEFINED, unlink } from './sipLink';
 
 /* The records of the softphone's sessions, and the server calls that they belong to. */
 
@@ -32,12 +32,14 @@ export function openRecord(
 ): CLocalSIPConversationContext {
   if (!sessionId) throw new Error('The softphone tells of a session without its id');
   const record = new CLocalSIPConversationContext(sessionId, callUUID, state);
-  // It brings another call than those in which the user talks, unless one of them moves here, as one on his mobile may.
+  // It brings another call than those in which the user talks, unless one of them waits for a session, or moves here, as one
+  // on his mobile may.
   const hasMoved = !!oldSessionId || !!switchOperation || state === 'SIP_Connected';
   const { mainDevice } = manager.me.local;
   for (const call of Object.values(manager.conversationContexts)) {
     const isElsewhere = !!call.connectedDevice && call.connectedDevice !== mainDevice;
-    const isMoving = hasMoved || isElsewhere || mainDeviceState(call) === 'RINGING_INCOMING';
+    const isAwaited = call.SIPSessionId === SIP_NOT_YET_DEFINED;
+    const isMoving = hasMoved || isElsewhere || isAwaited || mainDeviceState(call) === 'RINGING_INCOMING';
     if (!isMoving && IN_CALL.includes(call.audioFsm.current)) record.pyx_correlation.excludeList[call.id] = true;
   }
   manager.sipContextsStorage[sessionId] = record;
