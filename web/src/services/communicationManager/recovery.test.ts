@@ -439,23 +439,51 @@ test('a phone that joins later shows what was written before', async () => {
   expect(heard(second)).toEqual(['IM Hello', 'IM Bye']);
 });
 
-test('what was written while the phone was away comes after a second break, though somebody has written since', async () => {
+/** "bo" writes to "al", who is there on his desktop, while his phone is away. */
+async function startAway() {
   const phone = await startSignedIn('communicationManager');
   const { company } = phone;
   const { session } = company;
   await startSignedIn({ company });
   const { root } = await startSignedIn({ company, login: 'bo' });
   const chat = root.participantManager.library.conversations.add();
-  const write = (message: string, to = '') => chat.IMs.send(Object.assign(new CIM(), { message, to }));
-  const breakAgain = async () => {
-    session.pipesOf('al').at(-1)?.cut();
-    await seconds(60);
+  return {
+    phone,
+    chat,
+    session,
+    display: session.answerOf('display'),
+    write: (message: string, to = '') => chat.IMs.send(Object.assign(new CIM(), { message, to })),
+    leave: () => session.pipesOf('al')[0]?.cut(),
+    breakAgain: async () => {
+      session.pipesOf('al').at(-1)?.cut();
+      await seconds(60);
+    },
+    texts: () => heard(phone).filter((text) => text.startsWith('IM ')),
   };
-  const display = session.answerOf('display');
+}
+
+test('a phone that was away shows what was written in a conversation begun meanwhile, and nothing twice', async () => {
+  const { session, display, write, leave, breakAgain, texts } = await startAway();
+  session.answer('display', (command, reply) => {
+    const isText = command.fields['output'] === 'text';
+    // He writes on while the phone asks.
+    if (isText) write('Are you there?\nHello?');
+    setTimeout(() => display(command, reply), isText ? 1000 : 0);
+  });
+  leave();
+  for (const text of ['Hello', 'Hello']) write(text, AL);
+  await seconds(60);
+  expect(texts()).toEqual(['IM Are you there?\nHello?', 'IM Hello', 'IM Hello']);
+  await breakAgain();
+  expect(texts()).toEqual([]);
+});
+
+test('the connection breaks again before the phone has got what was written, and somebody writes on', async () => {
+  const { session, display, write, leave, breakAgain, texts } = await startAway();
   session.answer('display', (command, reply) => {
     if (command.fields['display'] !== 'history') display(command, reply);
   });
-  session.pipesOf('al')[0]?.cut();
+  leave();
   write('Hello', AL);
   await seconds(20);
   write('Are you there?');
@@ -463,31 +491,18 @@ test('what was written while the phone was away comes after a second break, thou
   session.answer('display', display);
   await breakAgain();
   await breakAgain();
-  expect(heard(phone).filter((text) => text.startsWith('IM '))).toEqual(['IM Are you there?', 'IM Hello']);
+  expect(texts()).toEqual(['IM Are you there?', 'IM Hello']);
 });
 
-test('a phone that was away shows what was written in a conversation begun meanwhile, and nothing twice', async () => {
-  const phone = await startSignedIn('communicationManager');
-  const { company } = phone;
-  const { session } = company;
-  // He is there on his desktop.
-  await startSignedIn({ company });
-  const { root } = await startSignedIn({ company, login: 'bo' });
-  const chat = root.participantManager.library.conversations.add();
-  const write = (message: string, to = '') => chat.IMs.send(Object.assign(new CIM(), { message, to }));
-  const display = session.answerOf('display');
+test('whoever leaves a conversation before the phone has got what was written there sees no more of it', async () => {
+  const { phone, chat, session, display, write, leave, texts } = await startAway();
   session.answer('display', (command, reply) => {
-    const isText = command.fields['output'] === 'text';
-    // He writes on while the phone asks.
-    if (isText) write('Are you there?\nHello?');
-    setTimeout(() => display(command, reply), isText ? 1000 : 0);
+    setTimeout(() => display(command, reply), command.fields['output'] === 'text' ? 20_000 : 0);
   });
-  const texts = () => heard(phone).filter((text) => text.startsWith('IM '));
-  session.pipesOf('al')[0]?.cut();
-  for (const text of ['Hello', 'Hello']) write(text, AL);
-  await seconds(60);
-  expect(texts()).toEqual(['IM Are you there?\nHello?', 'IM Hello', 'IM Hello']);
-  session.pipesOf('al')[1]?.cut();
-  await seconds(60);
+  leave();
+  write('Hello', AL);
+  await seconds(20);
+  phone.root.startedManager('communicationManager')?.closeIMSession(chat.id);
+  await seconds(30);
   expect(texts()).toEqual([]);
 });
