@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { seconds, startSignedIn } from '../testing/middleware';
+import { Company } from './company';
 
 test('several users are signed in at once, each with an account and a pipe of his own', async () => {
   const al = await startSignedIn('systemManager');
@@ -29,4 +30,23 @@ test('several users are signed in at once, each with an account and a pipe of hi
   await seconds(600);
   expect([session.pipesOf('al').length, session.pipesOf('dee').length]).toEqual([1, 1]);
   expect([al, dee, phone].map(({ root }) => root.connectManager.isQadConnected())).toEqual([true, false, true]);
+});
+
+test('whoever leads a conference does so with all his media, and everybody hears whether it is a lecture', async () => {
+  const company = new Company();
+  const { id: callid, vanity } = company.conferences.add({ owner: 'al@example.com', roster: 'bo@example.com' });
+  const phones = [await startSignedIn({ company }), await startSignedIn({ company, login: 'bo' })];
+  const [als, bos] = phones.map(({ root }) => root.participantManager.library);
+  for (const library of [als, bos]) library?.conferences.conference[vanity]?.join();
+  await seconds(1);
+  als?.conversations.getConversation(callid)?.setPrivs({ userid: 'bo@example.com' }, 'leader');
+  await seconds(1);
+  bos?.conferences.conference[vanity]?.join('audio');
+  await seconds(1);
+  const call = bos?.conversations.getCall(callid);
+  const legs = Object.values(call?.legs ?? {}).map(({ userid, type, isleader }) => `${userid} ${type} ${isleader}`);
+  expect([call?.lecture_mode, legs]).toEqual([
+    false,
+    ['al@example.com im true', 'bo@example.com im true', 'bo@example.com audio true'],
+  ]);
 });

@@ -135,6 +135,9 @@ export class Conversations {
   #tell(conversation: Conversation): Leg[] {
     const told = this.#told.get(conversation) ?? { legs: new Map(), calls: new Map() };
     this.#told.set(conversation, told);
+    // Whoever leads does so with each of his media.
+    const leaders = new Set(conversation.legs.flatMap(({ userid, isLeader }) => (isLeader ? userid : [])));
+    for (const leg of conversation.legs) leg.isLeader = leaders.has(leg.userid);
     const legs = this.#legLines(conversation);
     const changed = [...legs].filter(([{ id }, text]) => told.legs.get(id) !== text);
     const logins = new Set([...told.calls.keys(), ...this.loginsIn(conversation)]);

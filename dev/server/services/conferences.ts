@@ -1,5 +1,6 @@
 import { el, encodeXml, type SOAPObject, serialize } from '../../../web/src/infrastructure/formats/xmlWriter';
 import type { PipeMessages } from '../../../web/src/infrastructure/server';
+import { bool } from '../../../web/src/infrastructure/utils';
 import type { Company } from '../company';
 import type { Command } from '../sessionServer';
 
@@ -183,8 +184,10 @@ export function serveConferences(company: Company): void {
     reply.send(200, foreign ? refusal(2001, foreign.vanity) : answer([]));
   });
   const meetingOf = (callid: string) => {
-    const { owner = '', subject = '' } = conferences.all.find(({ id }) => id === callid) ?? {};
+    const { owner = '', subject = '', options } = conferences.all.find(({ id }) => id === callid) ?? {};
     const meeting = conversations.begin(owner, callid);
+    // From then on its leaders decide whether it is a lecture.
+    meeting.pairs['lecture_mode'] ??= String(bool.parseBool(options?.['lecture_mode']));
     Object.assign(meeting.pairs, { subject, bix_conference: 'true' });
     return meeting;
   };
