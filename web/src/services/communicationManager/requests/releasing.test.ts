@@ -300,3 +300,28 @@ test("the softphone's own call goes on when he hangs up one of his desk phone th
   company.reachable = false;
   expect(await told(() => manager.releaseCall(callId), 30)).toEqual([]);
 });
+
+test.each([false, true])(
+  'a conference stays in sight in which the user shares his screen (break: %s)',
+  async (isBroken) => {
+    const company = new Company();
+    const { id: callId } = company.conferences.add({ owner: 'al@example.com' });
+    const { manager, root, events } = await startCalling({ company });
+    manager.joinMeetingWithAudio(callId);
+    await seconds(3);
+    manager.closeIMSession(callId);
+    root.startedManager('sharingManager')?.openSession({ callId }, 's1');
+    await seconds(1);
+    events();
+    company.reachable = !isBroken;
+    // Without a break the second one finds nothing to hang up.
+    for (let count = 0; count < 2; count++) {
+      manager.releaseCall(callId);
+      await seconds(3);
+    }
+    expect(company.conversations.all.get(callId)?.of('appshare')).toHaveLength(1);
+    const heard = events().map(([name]) => name);
+    expect(heard).toContain('onComMg_updateMedia');
+    expect(heard).not.toContain('onComMg_closeCommunication');
+  },
+);

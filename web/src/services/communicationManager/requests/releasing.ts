@@ -28,7 +28,8 @@ export function showEnd(context: CConversationContext): void {
   context.hangUpUsingTamsa = 'HangUpMustBeDone';
   if (!canBeLeft(manager, manager.getMyWuzAudioCallRef(id))) endHiddenSession(context);
   Object.assign(mediasStatus, { audio: false, video: false });
-  if (mediasStatus.im) {
+  // What he shares is seen until he ends it.
+  if (mediasStatus.im || mediasStatus.sharing) {
     context.announceMedia();
     manager.sendOnUpdateCommunication(id, 'Idle');
     return;
@@ -223,7 +224,8 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     this.#hangUp(otherSessionId);
     const isPlaced = !!conversation && audioFsm.current === 'WaitMakeCallRinging';
     if (conversation && !isPlaced) this.#endAudio(context);
-    if (!conversation || (!mediasStatus.im && !mediasStatus.presentation)) manager.sendOnCloseCommunicationEvent(id, 0);
+    const { im, presentation, sharing } = mediasStatus;
+    if (!conversation || (!im && !presentation && !sharing)) manager.sendOnCloseCommunicationEvent(id, 0);
     // His leg is still to come, and is dropped then. The host has heard of the end before.
     if (isPlaced) manager.markAsClosing(id);
   }
