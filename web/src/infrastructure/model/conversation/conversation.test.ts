@@ -73,8 +73,11 @@ test('the message that makes a conversation fills it too, and its members come a
   expect([conversation().call.confRecordingOnGoing, conversation().getNumberOfMembers()]).toEqual([true, 3]);
   expect(Object.keys(conversation().features)).toEqual(['phone', 'im', 'rec']);
 
+  // Another recording has begun when the first one goes.
+  update([], ['rec', '7', 'recording'], ['rec', '5', 'recording', 'statustype=dropped']);
+  expect(conversation().call.confRecordingOnGoing).toBe(true);
   expect(
-    update([], ['bo@uc', '2', 'im', 'statustype=dropped'], ['rec', '5', 'recording', 'statustype=dropped']),
+    update([], ['bo@uc', '2', 'im', 'statustype=dropped'], ['rec', '7', 'recording', 'statustype=dropped']),
   ).toEqual([]);
   expect(conversation().call.confRecordingOnGoing).toBe(false);
   update([], ['bo@uc', '1', 'audio', 'isactive=true']);

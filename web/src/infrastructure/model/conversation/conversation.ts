@@ -206,7 +206,8 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     const isLive = !leg.isDisconnected();
     if (leg.type === 'recording') {
       this.features.rec = 1;
-      this.call.confRecordingOnGoing = isLive;
+      // Another recording may have begun while the connection was broken.
+      this.call.confRecordingOnGoing = Object.values(this.call.legs).some(({ type }) => type === 'recording');
       return;
     }
     if (isLive) this.#trackMember(leg);
