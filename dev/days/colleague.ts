@@ -194,3 +194,39 @@ function moodsOf(login: string, { root, company }: Calling, weather: Weather, { 
     [1, `${login} is on a train`, () => Object.assign(weather, { slowness: pick(0, 0.5, 2) })],
   ];
 }
+
+/** Gives the texts that the server has sent to somebody's phone, and that his host hasn't heard once. */
+export function followMessages({ session }: Company, colleagues: readonly Colleague[]): () => string[] {
+  const sent = new Set<string>();
+  /** How often each was told at most while its communication was open. */
+  const heard = new Map<string, number>();
+  for (const { login, phone } of colleagues) {
+    const inOpen = new Map<string, string[]>();
+    phone.onEvent(({ name, data: [told] }) => {
+      const {
+        callId = '',
+        labelKey,
+        imDatas,
+      } = (told ?? {}) as Readonly<Record<string, string>> & {
+        readonly imDatas?: { readonly message: string };
+      };
+      // Whoever has heard that his message can't be sent hears when it has gone out after all.
+      const isNew = name === 'onComMg_newCommunication' || labelKey === 'SENDIM_ACTION_FAILED';
+      if (isNew) inOpen.set(callId, []);
+      if (name !== 'onComMg_IM' || !imDatas) return;
+      const text = `${login} is told "${imDatas.message}" in ${callId}`;
+      const texts = [...(inOpen.get(callId) ?? []), text];
+      inOpen.set(callId, texts);
+      heard.set(text, Math.max(heard.get(text) ?? 0, texts.filter((one) => one === text).length));
+    });
+  }
+  const pushTo = session.pushTo.bind(session);
+  session.pushTo = (login, name, ...args) => {
+    pushTo(login, name, ...args);
+    const [callId, , , , , text] = args;
+    if (name !== 'AddIM' || !text) return;
+    const { weather } = colleagues.find((one) => one.login === login) ?? {};
+    weather?.tellHearing((hasHeard) => hasHeard && sent.add(`${login} is told "${text}" in ${callId}`));
+  };
+  return () => [...sent].flatMap((text) => (heard.get(text) === 1 ? [] : `${text} ${heard.get(text) ?? 0} times`));
+}

@@ -46,7 +46,11 @@ interface Told {
   readonly nbOfflineIMs: number;
   readonly document: { readonly id: string; readonly status: string };
   readonly meetingDoc: { readonly id: string; readonly curPageName?: string };
-  readonly statusInformation?: { readonly imLeg?: unknown };
+  readonly statusInformation?: Partial<Record<string, unknown>>;
+  readonly sessionId: string;
+  readonly subject?: string;
+  readonly lecture_mode?: boolean;
+  readonly meetingRecordingOnGoing?: boolean;
 }
 
 /** The servers know somebody outside by his number only, in any of its forms. */
@@ -115,7 +119,7 @@ const showItem = (screen: Screen, { id, participants, isMissed }: Told) =>
 const showVoiceMessage = (screen: Screen, { id, unRead }: Told) =>
   screen.show(`voice message ${id}`, unRead ? 'new' : 'heard');
 const showPage = (screen: Screen, { callId, meetingDoc }: Told) =>
-  screen.show(`writes in ${callId} page`, `${meetingDoc.id} ${meetingDoc.curPageName}`);
+  screen.show(`in ${callId} page`, `${meetingDoc.id} ${meetingDoc.curPageName}`);
 const showParticipant = (screen: Screen, { participant, from }: Told) => {
   screen.learn(participant);
   const { isFavourite, basicPresence = '' } = participant ?? {};
@@ -154,17 +158,29 @@ const EVENTS: Readonly<Record<string, (screen: Screen, told: Told) => void>> = {
   onMessagingMgr_updateMessage: showVoiceMessage,
   onMessagingMgr_deleteMessage: (screen, { messageId }) => screen.show(`voice message ${messageId}`, undefined),
   onComMg_offlineImCount: (screen, { nbOfflineIMs }) => screen.show('waiting messages', String(nbOfflineIMs)),
-  onComMg_participantStatus: (screen, { callId, participant, statusInformation }) =>
-    screen.show(`writes in ${callId} ${idOf(participant)}`, statusInformation?.imLeg ? 'yes' : undefined),
-  onComMg_closeCommunication: (screen, { callId }) => screen.clear(`writes in ${callId} `),
+  onComMg_participantStatus: (screen, { callId, participant, statusInformation = {} }) => {
+    const { imLeg, audioLeg, appshareLeg, audioMuted, leader } = statusInformation;
+    const media = [imLeg && 'writes', audioLeg && 'talks', appshareLeg && 'shares'].filter(Boolean);
+    const parts = [...media, ...(audioMuted ? ['muted'] : []), ...(leader ? ['leads'] : [])];
+    screen.show(`in ${callId} ${idOf(participant)}`, media.length ? parts.join(' ') : undefined);
+  },
+  onComMg_communicationInformations: (screen, { callId, subject, lecture_mode, meetingRecordingOnGoing }) => {
+    const told = [subject, lecture_mode && 'as a lecture', meetingRecordingOnGoing && 'recorded'].filter(Boolean);
+    screen.show(`in ${callId} about`, told.join(' ') || undefined);
+  },
+  onComMg_closeCommunication: (screen, { callId }) => screen.clear(`in ${callId} `),
   onComMg_documentUpdated: (screen, { callId, document }) =>
-    screen.show(`writes in ${callId} document ${document.id}`, document.status),
+    screen.show(`in ${callId} document ${document.id}`, document.status),
   onComMg_documentDeleted: (screen, { callId, document }) =>
-    screen.show(`writes in ${callId} document ${document.id}`, undefined),
+    screen.show(`in ${callId} document ${document.id}`, undefined),
   onPresentationMgr_presentationStarted: showPage,
   onPresentationMgr_onPageChanged: showPage,
   onPresentationMgr_presentationStopped: (screen, callId: unknown) =>
-    screen.show(`writes in ${String(callId)} page`, undefined),
+    screen.show(`in ${String(callId)} page`, undefined),
+  onSharingMgr_viewerSessionAvailable: (screen, { callId, sessionId }) =>
+    screen.show(`in ${callId} screen ${sessionId}`, 'shown'),
+  onSharingMgr_sessionClosed: (screen, { callId, sessionId }) =>
+    screen.show(`in ${callId} screen ${sessionId}`, undefined),
   onParticipantMgr_participantAdd: showParticipant,
   onParticipantMgr_participantUpdate: showParticipant,
 };

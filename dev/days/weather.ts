@@ -142,12 +142,12 @@ export class Weather {
     for (const pipe of this.pipes.values()) pipe.isSilent = true;
   }
 
-  /** The network is away for a while: open connections break, and new ones fail. */
-  breakOff(): void {
+  /** The network is away for a while, or for so many seconds: open connections break, and new ones fail. */
+  breakOff(time?: number): void {
     this.#network.reachable = false;
     this.#later(() => {
       this.#network.reachable = true;
-    });
+    }, time);
   }
 
   /** For a while nothing arrives any more, and nobody notices. */
@@ -158,8 +158,7 @@ export class Weather {
     });
   }
 
-  #later(step: () => void): void {
-    const time = this.#dice.upTo(5, 60, 600, 3600, 20_000);
+  #later(step: () => void, time = this.#dice.upTo(5, 60, 600, 3600, 20_000)): void {
     this.#note(`  for ${time.toFixed(1)} s`);
     this.#ends.push(setTimeout(step, time * 1000));
   }

@@ -3,7 +3,7 @@ import { find } from '../../web/src/infrastructure/formats/xmlReader';
 import { Company } from '../server/company';
 import { collectGarbage, countHeld } from '../testing/memory';
 import { logIn, seconds, startSignedIn } from '../testing/middleware';
-import { COLLEAGUES, type Colleague, FOLLOWED, passwordOf, startColleague } from './colleague';
+import { COLLEAGUES, type Colleague, FOLLOWED, followMessages, passwordOf, startColleague } from './colleague';
 import { Screen } from './screen';
 import { type Day, diary, dice, testDays } from './weather';
 
@@ -187,42 +187,6 @@ function followDeletions(
   };
 }
 
-/** Gives the texts that the server has sent to somebody's phone, and that his host hasn't heard once. */
-function followMessages({ session }: Company, colleagues: readonly Colleague[]): () => string[] {
-  const sent = new Set<string>();
-  /** How often each was told at most while its communication was open. */
-  const heard = new Map<string, number>();
-  for (const { login, phone } of colleagues) {
-    const inOpen = new Map<string, string[]>();
-    phone.onEvent(({ name, data: [told] }) => {
-      const {
-        callId = '',
-        labelKey,
-        imDatas,
-      } = (told ?? {}) as Readonly<Record<string, string>> & {
-        readonly imDatas?: { readonly message: string };
-      };
-      // Whoever has heard that his message can't be sent hears when it has gone out after all.
-      const isNew = name === 'onComMg_newCommunication' || labelKey === 'SENDIM_ACTION_FAILED';
-      if (isNew) inOpen.set(callId, []);
-      if (name !== 'onComMg_IM' || !imDatas) return;
-      const text = `${login} is told "${imDatas.message}" in ${callId}`;
-      const texts = [...(inOpen.get(callId) ?? []), text];
-      inOpen.set(callId, texts);
-      heard.set(text, Math.max(heard.get(text) ?? 0, texts.filter((one) => one === text).length));
-    });
-  }
-  const pushTo = session.pushTo.bind(session);
-  session.pushTo = (login, name, ...args) => {
-    pushTo(login, name, ...args);
-    const [callId, , , , , text] = args;
-    if (name !== 'AddIM' || !text) return;
-    const { weather } = colleagues.find((one) => one.login === login) ?? {};
-    weather?.tellHearing((hasHeard) => hasHeard && sent.add(`${login} is told "${text}" in ${callId}`));
-  };
-  return () => [...sent].flatMap((text) => (heard.get(text) === 1 ? [] : `${text} ${heard.get(text) ?? 0} times`));
-}
-
 /** What the phone shows otherwise than a new one does. */
 async function compareWithNew({ login, phone, screen }: Colleague, company: Company): Promise<string[]> {
   const newPhone = await startSignedIn(...FOLLOWED, 'communicationManager', { company, login });
@@ -236,9 +200,7 @@ async function compareWithNew({ login, phone, screen }: Colleague, company: Comp
   // A new phone also shows messages that he has left, where they are his own.
   const own = company.people.userIdOf(login);
   const read = (lines: typeof old, name: string) =>
-    name.startsWith('writes in') && !lines.has(name.replace(/^(writes in \S+ ).*/, `$1${own}`))
-      ? undefined
-      : lines.get(name);
+    name.startsWith('in ') && !lines.has(name.replace(/^(in \S+ ).*/, `$1${own}`)) ? undefined : lines.get(name);
   return [...new Set([...old.keys(), ...fresh.keys()])].flatMap((name) => {
     const [shown, known] = [read(old, name), read(fresh, name)];
     return shown === known ? [] : `${login} sees ${name}: ${shown}, and on a new phone ${known}`;

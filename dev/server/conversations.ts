@@ -1,3 +1,4 @@
+import type { PipeMessages } from '../../web/src/infrastructure/server';
 import type { People } from './people';
 import { line, type SessionServer } from './sessionServer';
 
@@ -36,6 +37,8 @@ export class Conversation {
   /** Name its call for the web services and for softphones; empty while there was none. */
   callRef = '';
   callUUID = '';
+  /** What is presented in it now, and to whom it has been told. */
+  presentation?: { readonly told: PipeMessages['UpdatePresentation']; audience: Set<string> };
 
   constructor(
     readonly id: string,

@@ -210,7 +210,8 @@ export function serveConferences(company: Company): void {
     conversations.change(() => {
       const meeting = meetingOf(callid);
       if (!meeting.of('audio').length) calls.open(meeting);
-      calls.invite(meeting, me, me, phone).isLeader = privs === 'leader';
+      // It calls him once, however often he asks.
+      if (!meeting.legOf(me, 'audio')) calls.invite(meeting, me, me, phone).isLeader = privs === 'leader';
     });
   });
   session.answer('get_roster_invites', ({ login }, reply) => {

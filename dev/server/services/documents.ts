@@ -17,8 +17,6 @@ const PAGES = 3;
 /** The documents of conversations: uploaded, turned into pages, presented to everybody, and drawn on. */
 export function serveDocuments({ session, conversations, conferences, people }: Company): void {
   const sets = new Map<string, Map<string, SharedDocument>>();
-  /** What is presented now, and to whom, by call id. */
-  const presented = new Map<string, { told: PipeMessages['UpdatePresentation']; audience: Set<string> }>();
   const setOf = (callid: string) => {
     const documents = sets.get(callid) ?? new Map<string, SharedDocument>();
     sets.set(callid, documents);
@@ -69,32 +67,33 @@ export function serveDocuments({ session, conversations, conferences, people }: 
     reply.send(200);
     const { mode, documents_id = '', document = '', page = '', annotate_mode = '', annotate_data } = fields;
     const callid = documents_id.replace('set-', '');
+    const conversation = conversations.all.get(callid);
     if (mode === 'annotate') tellAll(callid, 'UpdateAnnotation', callid, annotate_mode, document, page, annotate_data);
     else if (mode === 'stop') {
-      presented.delete(callid);
+      if (conversation) conversation.presentation = undefined;
       tellAll(callid, 'UpdatePresentation', callid, documents_id, '', '', -1);
     } else {
       const name = setOf(callid).get(document)?.name;
       const shown = [callid, documents_id, 'docs', document, page, `${page}.png`, false] as const;
       const told: PipeMessages['UpdatePresentation'] = [...shown, people.userIdOf(login), name];
-      const conversation = conversations.all.get(callid);
-      presented.set(callid, { told, audience: new Set(conversation && conversations.loginsIn(conversation)) });
+      if (conversation) conversation.presentation = { told, audience: conversations.loginsIn(conversation) };
       tellAll(callid, 'UpdatePresentation', ...told);
     }
   });
   // Whoever comes later sees it, too.
   conversations.onChange(() => {
-    for (const [callid, presentation] of presented) {
-      const conversation = conversations.all.get(callid);
-      const present = new Set(conversation && conversations.loginsIn(conversation));
+    for (const conversation of conversations.all.values()) {
+      const { presentation } = conversation;
+      if (!presentation) continue;
+      const present = conversations.loginsIn(conversation);
       const newcomers = [...present].filter((login) => !presentation.audience.has(login));
       presentation.audience = present;
       for (const login of newcomers) session.pushTo(login, 'UpdatePresentation', ...presentation.told);
     }
   });
   session.welcome((login) =>
-    [...presented.values()].flatMap(({ told, audience }) =>
-      audience.has(login) ? [line('UpdatePresentation', ...told)] : [],
+    [...conversations.all.values()].flatMap(({ presentation }) =>
+      presentation?.audience.has(login) ? [line('UpdatePresentation', ...presentation.told)] : [],
     ),
   );
   session.answer('change_presentation_controller', ({ fields }, reply) => {

@@ -4,7 +4,7 @@ import type { Conversation, Leg } from '../conversations';
 
 interface Message {
   readonly from: string;
-  readonly to: string;
+  to: string;
   readonly text: string;
   /** Seconds since 1970. */
   readonly time: number;
@@ -60,7 +60,11 @@ export function serveMessages({ session, people, conversations }: Company): void
     const to = readers.join(';');
     const { participants, messages } = keep(conversation);
     for (const userid of present) participants.add(userid);
-    if (message) messages.push({ from, to, text: message, time: now() });
+    // A message may go to some people first, and to others a moment later.
+    const others = readers.filter((userid) => userid !== from);
+    const begun = messages.find((one) => one.from === from && one.text === message && !others.some(isReaderOf(one)));
+    if (begun) begun.to += `;${to}`;
+    else if (message) messages.push({ from, to, text: message, time: now() });
     const id = conversations.nextId();
     for (const userid of readers) {
       const other = people.find(userid)?.loginName ?? '';
@@ -93,9 +97,11 @@ export function serveMessages({ session, people, conversations }: Company): void
       conversations.change(() => join(conversation, me, 'ACTIVE', conversation.owner === me));
     } else if (display !== 'history') displayOther(command, reply);
     else if (request === 'get_replay_id') reply.send(200, kept.has(callid) ? `{"replayId":"${callid}"}` : '');
-    else if (output === 'text')
-      reply.send(200, kept.get(callid.replace('replay.', ''))?.messages.map(textOf).join('\n'));
-    else {
+    else if (output === 'text') {
+      const messages = kept.get(callid.replace('replay.', ''))?.messages ?? [];
+      const readable = messages.filter((one) => one.from === me || isReaderOf(one)(me));
+      reply.send(200, readable.map(textOf).join('\n'));
+    } else {
       const entries = [...kept.values()].filter(({ participants, hidden }) => participants.has(me) && !hidden.has(me));
       reply.send(200, `{entries:[${entries.map((entry) => entryOf(entry, conversations.all.has(entry.id)))}]}`);
     }
@@ -105,6 +111,11 @@ export function serveMessages({ session, people, conversations }: Company): void
     for (const id of splitList(fields['ids'])) kept.get(id)?.hidden.add(people.userIdOf(login));
   });
 }
+
+const isReaderOf =
+  ({ to }: Message) =>
+  (userid: string) =>
+    splitList(to).includes(userid);
 
 function textOf({ from, to, text, time }: Message): string {
   return `AddMessage\n\tfrom:${from}\n\tto:${to}\n\tmessage:${text}\n\ttime:${time}`;
