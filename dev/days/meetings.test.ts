@@ -15,8 +15,11 @@ import { type Day, type Deed, type Dice, diary, dice, testDays } from './weather
  *
  *     CHAOS=1-100 npx vitest run dev/days/meetings.test.ts
  */
-/** Two come in at once, the owner comes back, and whoever shares his screen hangs up, during a break too. */
-const KNOWN = [4, 34, 216, 1440, 1897];
+/**
+ * Two come in at once, the owner comes back, whoever shares his screen hangs up, during a break too, and somebody begins a
+ * lecture who thinks better of talking.
+ */
+const KNOWN = [4, 34, 216, 1440, 1897, 2989];
 
 const PEOPLE = ['al', 'bo', 'cy', 'dee'];
 

@@ -46,8 +46,9 @@ function takeInformations(context: CConversationContext, call: CCall): void {
   const isKnown = (Object.keys(told) as (keyof typeof told)[]).every((name) => looselyEqual(told[name], known[name]));
   if (isKnown && context.hasToldInformations) return;
   Object.assign(known, told);
-  context.hasToldInformations = true;
-  if (!manager.isClosing(context.id)) tellInformations(context, call);
+  // Where he stays in it, he hears of it afterwards.
+  context.hasToldInformations = !manager.isClosing(context.id);
+  if (context.hasToldInformations) tellInformations(context, call);
 }
 
 /** Whether somebody records the call. */

@@ -319,6 +319,8 @@ test.each([false, true])(
       manager.releaseCall(callId);
       await seconds(3);
     }
+    company.reachable = true;
+    await seconds(60);
     expect(company.conversations.all.get(callId)?.of('appshare')).toHaveLength(1);
     const heard = events().map(([name]) => name);
     expect(heard).toContain('onComMg_updateMedia');
