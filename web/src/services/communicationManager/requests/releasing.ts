@@ -4,6 +4,7 @@ import { continued, operation } from '../../../infrastructure/operation';
 import { isUnanswered, type ServiceError } from '../../../infrastructure/outcome';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
+import { changeOwnStatus, tellOwnStatus } from '../audio/ownStatus';
 import type { CConversationContext } from '../context';
 import { isNamedByReference, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';
@@ -32,6 +33,8 @@ export function showEnd(context: CConversationContext): void {
   if (mediasStatus.im || mediasStatus.sharing) {
     context.announceMedia();
     manager.sendOnUpdateCommunication(id, 'Idle');
+    // He may be called again before the server tells of the end.
+    if (changeOwnStatus(context, 'sipMuted', false)) tellOwnStatus(context);
     return;
   }
   manager.sendOnCloseCommunicationEvent(id, 0);

@@ -139,29 +139,36 @@ test('who has muted himself stays so in each session that takes the place of the
   expect([...softphone.muted]).toEqual(['sip1', 's2', 's3']);
 });
 
-test('nobody comes into a conversation anew and is muted', async () => {
+test.each<[string, typeof breakOff]>([
+  ['', (_, step) => step() as Promise<void>],
+  [' within one break', breakOff],
+])('nobody comes into a conversation anew%s and is muted', async (_, during) => {
   const phone = await startCalling();
-  const { manager, company, talkTo } = phone;
+  const { manager, company, softphone, talkTo } = phone;
   const { conversations } = company;
   const listen = listenTo(phone);
   const callId = await talkTo('bo');
   const conversation = conversations.all.get(callId);
   if (!conversation) throw new Error('The call is over');
-  // The messages go on.
-  const begin = (type: string) =>
+  const begin = (type: string, state: 'ACTIVE' | 'RINGING_INCOMING') =>
     conversations.change(() => {
-      for (const userid of [AL, 'bo@example.com']) {
-        const deviceId = type === 'audio' && userid === AL ? '65000' : undefined;
-        conversations.addLeg(conversation, { type, userid, creator: AL, state: 'ACTIVE', deviceId });
-      }
+      const creator = 'bo@example.com';
+      conversations.addLeg(conversation, { type, userid: creator, creator, state: 'ACTIVE' });
+      const deviceId = type === 'audio' ? '65000' : undefined;
+      conversations.addLeg(conversation, { type, userid: AL, creator, state, deviceId });
     });
-  begin('im');
+  // The messages go on.
+  begin('im', 'ACTIVE');
   await seconds(1);
   manager.muteCall(callId, true);
   expect(listen()).toEqual(MUTED);
-  company.calls.act('al', 'dropMe');
-  await seconds(3);
-  begin('audio');
-  await seconds(3);
+  await during(phone, async () => {
+    manager.releaseCall(callId);
+    await seconds(3);
+    begin('audio', 'RINGING_INCOMING');
+    await seconds(1);
+    softphone.onCommand('AcceptCall', 'sip2');
+    await seconds(3);
+  });
   expect(listen()).toEqual(HEARD);
 });
