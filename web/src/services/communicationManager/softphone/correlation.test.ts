@@ -387,6 +387,19 @@ test('whoever takes another call to the app, and the server is slow, keeps the s
   expect([first, other].map((id) => manager.getConversationContext(id)?.SIPSessionId)).toEqual(['s1', 's2']);
 });
 
+test('of two calls on his mobile neither takes the session of the one that comes to the app during a break', async () => {
+  const company = pyxSoftphoneCompany();
+  const { talkTo, manager, softphone } = await startCalling({ company, plug: () => {} });
+  const calls = [await talkTo('bo', '7000'), await talkTo('cy', '7000')];
+  company.reachable = false;
+  company.session.pipe?.cut();
+  await seconds(1);
+  const tags = { APP_TAG_OPERATION: 'switchDevice' };
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5000', tags });
+  softphone.change('s1', 'ACTIVE');
+  expect(calls.map((id) => manager.getConversationContext(id)?.SIPSessionId)).toEqual([undefined, undefined]);
+});
+
 test('a call on the desk phone hides the session that carries it', async () => {
   const { manager, callOn, session, find } = await startPyx('DESKPHONE');
   const record = session('s1', '', { state: 'SIP_incoming' });

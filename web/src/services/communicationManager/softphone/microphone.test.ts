@@ -66,6 +66,27 @@ test.each(ALL)('who has muted himself on %s is muted when he comes back from ano
   expect(listen()).toEqual(HEARD);
 });
 
+test.each(USUAL)('who has muted himself on %s is muted, too, when he comes back during a break', async (_, start) => {
+  const phone = await start();
+  const { manager, company, talkTo } = phone;
+  const listen = listenTo(phone);
+  const callId = await talkTo('bo');
+  const [own = '', other = ''] = company.people.hire('al').devices.map(({ id }) => id);
+  const move = (deviceId: string, otherDeviceId: string) => {
+    company.calls.act('al', 'switchDevice', { deviceId, otherDeviceId });
+    return seconds(3);
+  };
+  manager.muteCall(callId, true);
+  await move(own, other);
+  await breakOff(phone, async () => {
+    await move(other, own);
+    expect(listen()).toEqual(MUTED);
+    manager.muteCall(callId, false);
+    expect(listen()).toEqual(HEARD);
+  });
+  expect(listen()).toEqual(HEARD);
+});
+
 test.each(ALL)('who mutes himself on %s before the server tells of his call is shown so', async (_, start) => {
   const phone = await start();
   const { manager, company, softphone, callFrom } = phone;

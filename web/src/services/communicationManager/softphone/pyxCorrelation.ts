@@ -11,7 +11,7 @@ import type { CConversationContext } from '../context';
 import { mainDeviceState } from '../devices';
 import { audioLegs } from '../legs';
 import type { CLocalSIPConversationContext } from '../records';
-import { linkedCall, partyOf } from './sessionRecords';
+import { IN_CALL, linkedCall, partyOf } from './sessionRecords';
 import { bindSession, hasSession, isHungUp, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
 
 /** Milliseconds after the softphone's word until the server's is looked at again. */
@@ -211,6 +211,8 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
         return calls.find((open) => open.state === 'RINGING_INCOMING' && isExpected(open, caller))?.context;
       }
       case 'connected': {
+        const moved = session.switchOperation ? this.#callElsewhere() : undefined;
+        if (moved) return moved;
         const free = this.#freeSessions().filter((other) => !other.beeingReplacedSoonByAnotherSipSession);
         if (free.length === 1) {
           return calls.find(({ context, state }) => state === 'ACTIVE' && !excludeList[context.id])?.context;
@@ -223,6 +225,13 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
       default:
         return undefined;
     }
+  }
+
+  /** The one call that the user has on another device: the server can't tell now that it comes to the phone. */
+  #callElsewhere(): CConversationContext | undefined {
+    if (this.manager.root.connectManager.isQadConnected()) return undefined;
+    const [call, another] = this.#openCalls().filter(({ context }) => IN_CALL.includes(context.audioFsm.current));
+    return another ? undefined : call?.context;
   }
 
   #sessionOfSoftphone(open: OpenCall, deviceState: string): Session | undefined {
