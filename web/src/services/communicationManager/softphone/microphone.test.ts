@@ -59,10 +59,26 @@ test.each(ALL)('who has muted himself on %s is muted when he comes back from ano
   // He has no microphone here.
   manager.muteCall(callId, false);
   expect(softphone.commands()).toEqual([]);
+  // The server tells that he is back while the session still rings.
+  const play = softphone.play.bind(softphone);
+  softphone.play = (kind, content) => void setTimeout(() => play(kind, content), kind === 'onCallModified' ? 500 : 0);
   manager.switchDevice(callId, own);
   await seconds(3);
   expect(listen()).toEqual(MUTED);
   manager.muteCall(callId, false);
+  expect(listen()).toEqual(HEARD);
+});
+
+test.each(ALL)('the session that the host knows names his call on %s, too', async (_, start) => {
+  const phone = await start();
+  const { manager, talkTo } = phone;
+  const listen = listenTo(phone);
+  const callId = await talkTo('bo');
+  const mute = (isMuted: boolean) =>
+    manager.muteCall(undefined, isMuted, manager.getConversationContext(callId)?.SIPSessionId);
+  mute(true);
+  expect(listen()).toEqual(MUTED);
+  mute(false);
   expect(listen()).toEqual(HEARD);
 });
 
