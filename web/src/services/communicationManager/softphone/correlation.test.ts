@@ -328,6 +328,24 @@ test('a call that he joins finds its session, though the server connects him bef
   expect(context.SIPSessionId).toBe('s1');
 });
 
+test('a call finds its session late whose caller was not known, once somebody else has given up calling', async () => {
+  const company = pyxSoftphoneCompany();
+  const { callFrom, manager, softphone } = await startCalling({ company, plug: () => {} });
+  const callId = await callFrom('bo');
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '0999' });
+  await callFrom('cy');
+  softphone.begin({ id: 's2', state: 'RINGING_INCOMING', party: '0998' });
+  company.calls.act('al', 'answer', { callRef: company.conversations.all.get(callId)?.callRef });
+  await seconds(0.1);
+  softphone.change('s1', 'ACTIVE');
+  const sessionOf = () => manager.getConversationContext(callId)?.SIPSessionId;
+  expect(sessionOf()).toBeUndefined();
+  company.calls.act('cy', 'dropMe');
+  softphone.end('s2');
+  await seconds(1);
+  expect(sessionOf()).toBe('s1');
+});
+
 // Nothing marks the session of a call that he moves with a key of his mobile.
 test.each([
   'server tells, marked ringing, connected',
