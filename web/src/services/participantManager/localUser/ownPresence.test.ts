@@ -104,6 +104,18 @@ test('his last choice counts, though the server has not told the one before', as
   people.setPresence('online');
   await seconds(5);
   expect(people.localParticipant.participant?.presence).toBe('online');
+  // Of the first choice only the answer gets lost.
+  people.setPresence('berightback');
+  await seconds(5);
+  const handle = al.company.handle.bind(al.company);
+  vi.spyOn(al.company, 'handle').mockImplementationOnce((request, reply) =>
+    handle(request, { ...reply, send: () => reply.cut() }),
+  );
+  people.setPresence('online');
+  await seconds(0.5);
+  people.setPresence('berightback');
+  await seconds(5);
+  expect(people.localParticipant.participant?.presence).toBe('berightback');
 });
 
 test('what makes no sense is refused, and everything during a break', async () => {

@@ -4,6 +4,7 @@ import { operation } from '../../../infrastructure/operation';
 import { CCOMMONError } from '../../errorsHandler';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipantManager } from '..';
+import { LastChoices } from './lastChoices';
 
 const PRESENCES: readonly string[] = ['online', 'offline', 'berightback', 'busy'];
 
@@ -17,11 +18,10 @@ const DELETION_DELAY = 10_000;
 
 /** Changing the signed-in user's presence, note and pictures. What the server makes of it comes back as news of him. */
 export class OwnPresence extends ManagerPart<CParticipantManager> {
-  /** What he has chosen last on this phone, by entry. */
-  readonly #chosen = new Map<string, string | undefined>();
+  readonly #choices = new LastChoices();
 
   override forgetUser(): void {
-    this.#chosen.clear();
+    this.#choices.clear();
   }
 
   /** Chooses one of his pictures. */
@@ -80,17 +80,14 @@ export class OwnPresence extends ManagerPart<CParticipantManager> {
     this.#choose('_user_note', shown, manager.localParticipant.participant?.userNote);
   }
 
-  /** What he has already isn't sent, unless he has chosen something else meanwhile: the server may not have told that yet. */
+  /** What he has already isn't sent, unless he has chosen something else meanwhile. */
   #choose(entry: string, value: string, current: string | undefined): void {
-    const last = this.#chosen.get(entry);
-    this.#chosen.set(entry, value);
-    if (value === current && value === (last ?? value)) {
+    const before = this.#choices.choose(entry, value);
+    if (value === current && value === before) {
       logger.info(this.logCategory, `The entry ${entry} is the same already`);
       return;
     }
-    const failed = () => {
-      if (this.#chosen.get(entry) === value) this.#chosen.set(entry, last);
-    };
+    const failed = () => this.#choices.replace(entry, value);
     this.manager.library.localUser.setPresence({ [entry]: value }, failed);
   }
 

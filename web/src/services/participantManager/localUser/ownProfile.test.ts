@@ -94,6 +94,17 @@ test('a number that takes long to convert leaves alone what he has changed since
   ]);
 });
 
+test('what the server has refused is sent when he chooses it again, though it has not told the change before', async () => {
+  await change({ nickname: 'Al' });
+  const answers = [undefined, new Refusal('ERROR_X', 'why'), undefined];
+  al.company.web.soap('ZukUserProfile', 'updateProfile', () => answers.shift());
+  for (const nickname of ['Ally', 'Al', 'Al']) {
+    people.updateProfileForLocalParticipant({ nickname });
+    await seconds(0.5);
+  }
+  expect(answers).toEqual([]);
+});
+
 test('a new role is told once, and what others have changed whenever they say so', () => {
   const roles = ['ASSISTANT', 'ASSISTANT', 'NONE'];
   for (const role of roles) people.updateManagerAssistantRoleForLocalParticipant(role);

@@ -6,6 +6,7 @@ import { CBADParameterError } from '../../errorsHandler';
 import { ManagerPart } from '../../managerParts';
 import { askCanonical } from '../../numbers';
 import type { CParticipantManager } from '..';
+import { LastChoices } from './lastChoices';
 import type { CLocalParticipant, ManagerAssistantRole } from './localParticipant';
 
 type Profile = Record<string, string>;
@@ -27,7 +28,7 @@ const VOICE_MENU = 'tui_language';
 
 const NUMBERS = ['colleague_number', 'fax_number', 'home_number', 'private_mobile_number', 'companyMobile'];
 
-/** A number as he gives it, and what he has chosen before it on this phone. */
+/** A number as he gives it, and what he has chosen before it. */
 interface ChosenNumber {
   readonly name: string;
   readonly number: string;
@@ -37,12 +38,11 @@ interface ChosenNumber {
 /** Changing the signed-in user's profile, and telling of him what others have changed. */
 export class OwnProfile extends ManagerPart<CParticipantManager> {
   readonly #changes = new Changes();
-  /** What he has chosen last on this phone, by attribute. The server may not have told it yet. */
-  readonly #chosen = new Map<string, string>();
+  readonly #choices = new LastChoices();
 
   override forgetUser(): void {
     this.#changes.clear();
-    this.#chosen.clear();
+    this.#choices.clear();
   }
 
   /** Sends what differs from the profile that is known. The server keeps numbers in their canonical form. */
@@ -53,8 +53,7 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
     const goOut = this.#changes.begin();
     const numbers: ChosenNumber[] = [];
     for (const [name, value] of Object.entries(changes)) {
-      const before = this.#chosen.get(name);
-      this.#chosen.set(name, value);
+      const before = this.#choices.choose(name, value);
       if (!Object.hasOwn(OWN, name) && name !== VOICE_MENU) {
         logger.warn(this.logCategory, `The profile's attribute ${name} can't be changed : the server may ignore it`);
       }
@@ -95,7 +94,7 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
         if (converted.size < numbers.length) return;
         for (const { name, number: given, before } of numbers) {
           const canonical = converted.get(name);
-          if (canonical && this.#chosen.get(name) === given) this.#chosen.set(name, canonical);
+          if (canonical) this.#choices.replace(name, given, canonical);
           // What he had chosen before may be the same number, not yet converted.
           const isKnown = !canonical || this.#isKnown(name, canonical, before === given ? canonical : before);
           if (isKnown) delete changes[name];
@@ -113,14 +112,17 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
   #send(changes: Profile, goOut: GoOut, requestId: string | undefined): void {
     if (!Object.keys(changes).length) this.#refuse('Error no new attribute to change');
     const { manager } = this;
-    const answered = continued(this, (error?: ServiceError) => manager.profileUpdated(error, requestId));
+    const answered = continued(this, (error?: ServiceError) => {
+      if (error) for (const [name, value] of Object.entries(changes)) this.#choices.replace(name, value);
+      manager.profileUpdated(error, requestId);
+    });
     const left = goOut(changes) as Profile | undefined;
     if (left) manager.localParticipant.updateProfileLocalParticipant(left, answered, { requestId });
     else answered(OVERTAKEN);
   }
 
   /** Whether the server has it so, and he has chosen nothing else meanwhile. */
-  #isKnown(name: string, value: string, before = value): boolean {
+  #isKnown(name: string, value: string, before: string | undefined): boolean {
     const own = Object.hasOwn(OWN, name) ? OWN[name] : undefined;
     return !!own && (own(this.manager.localParticipant) || '') === value && value === before;
   }
