@@ -18,8 +18,6 @@ import { livingSessions, ownSession } from './softphone/sipLink';
 const NEEDED = ['meetingManager', 'historyManager', 'nativeInterface', 'localSipManager'];
 /** Milliseconds until the exchange is asked again that couldn't say which calls live. */
 const ASKING_AGAIN = 60_000;
-/** The softphone's own steps come first. */
-const AFTER_SESSIONS = 9;
 const RINGING = ['IncomingRingInProgress', 'SipRinging', 'IncomingRing'];
 
 /** A call that the user has, as the telephone exchange tells of it. */
@@ -49,11 +47,12 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       ({ cause }) => this.#interrupt(cause),
       { report: 'event' },
     );
-    const name = 'onLocalSipMgr_SIPAudioVideo';
-    const follow = this.manager.handler(name, ({ signal_data }: SipInfos) => {
+    const softphone = this.manager.root.startedManager('localSipManager');
+    const follow = ({ signal_data }: SipInfos) => {
       if (signal_data === 'disconnected') this.#endWithSession();
-    });
-    this.manager.root.localSipManager.subscribe(this.manager, name, follow, undefined, AFTER_SESSIONS);
+    };
+    // The steps of its sessions come first.
+    this.manager.hear(softphone, 'onLocalSipMgr_SIPAudioVideo', follow, { priority: 9 });
   }
 
   /** As they are now: what is done for one may end others. */
