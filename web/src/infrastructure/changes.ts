@@ -3,7 +3,10 @@ import type { ServiceError } from './outcome';
 /** What a change changes, by name. What is missing stays as it is. */
 type Things = Readonly<Record<string, unknown>>;
 
-/** Called whenever a change is about to go out. Gives what no newer one has changed since; nothing when that is all. */
+/**
+ * Called whenever a change is about to go out. Gives what is left of it: what no newer one has changed since. Nothing where
+ * newer ones have changed it all.
+ */
 export type GoOut = <T extends object>(things: T) => Partial<T> | undefined;
 
 /** Why a change of which nothing is left isn't made. */

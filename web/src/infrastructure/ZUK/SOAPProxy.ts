@@ -42,8 +42,9 @@ export interface SoapOptions {
 }
 
 /**
- * What a request changes. When its answer is missing it isn't sent again over a newer change of the same, which it would
- * undo: the callback gets the status `OVERTAKEN`. Where a thing has an element of its own, only that is left out.
+ * What a request changes: each thing with its element in the body, or with `true` where the request is all about it. When its
+ * answer is lost it is sent again, but without what a newer request has changed since. Where nothing is left of it, the
+ * callback gets the status `OVERTAKEN`.
  */
 export type Changed = Readonly<Record<string, SOAPObject | true | undefined>>;
 

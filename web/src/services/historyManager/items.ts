@@ -38,7 +38,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     for (const [number, login] of news) this.#forgetFormer(number, login);
   }
 
-  /** Whoever is kept under a number that isn't his any more is looked for again, as is its new holder. */
+  /** Forgets whoever is kept under a number that isn't his any more, so that its new holder is looked for. */
   #forgetFormer(phoneNumber: string, login: string): void {
     const { participantManager } = this.manager.root;
     const known = participantManager.getLocalInformation(phoneNumber, 'phoneNumber');

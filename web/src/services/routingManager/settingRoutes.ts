@@ -27,7 +27,7 @@ export interface RouteChange {
 }
 
 interface RoutesToSend extends Pick<RouteChange, 'presentationRoute' | 'forwardRoute' | 'currentDeviceId'> {
-  /** In place of the first where a PYX user chooses no phone, but whether his mobile rings too: the route that he has. */
+  /** The route that he has, where a PYX user only chooses whether his mobile rings too. There is no `presentationRoute` then. */
   readonly dualRingRoute?: Route;
 }
 

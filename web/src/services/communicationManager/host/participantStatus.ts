@@ -144,7 +144,7 @@ function tellStatus(context: CConversationContext, userid: string, status: Parti
   const { id, manager } = context;
   const { participantManager } = manager.root;
   status.updated = false;
-  // Nobody is looked for with each status.
+  // Whoever isn't known is only named: he would be looked for anew with each status.
   const participant =
     participantManager.getInfoParticipant(userid, 'userid') ?? participantManager.newParticipant(userid, { userid });
   const { isFavourite, basicPresence } = participant;

@@ -47,8 +47,9 @@ export function openRecord(
 }
 
 /**
- * The softphone tells that a call comes to the phone. Where it has told of the same call before, in a session that a PYX
- * user's call has found or was to find, that session counts no more. Where he has a call elsewhere, it may be that one.
+ * The softphone tells that a call comes to the phone. It may have told so before, in another session, which the PYX user's
+ * call has found or was to find: that one counts no more. It stays where it has its call, and he has another one elsewhere:
+ * that may be the one that comes.
  */
 export function forgetFormerMove(manager: CCommunicationManager): void {
   if (!manager.me.isPyx) return;
