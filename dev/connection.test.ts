@@ -477,6 +477,25 @@ test('a server that refuses each keep-alive gets a new login at once, then now a
   }
 });
 
+test('a service that knows no session gets one new login, and a session that is lost for all is still replaced', async () => {
+  await logIn();
+  const logins = () => company.requests.splice(0).filter(({ headers }) => headers['soapaction'] === 'login').length;
+  logins();
+  company.web.soap('ZukUserProfile', 'getRights', () => new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER'));
+  company.session.pipe?.cut();
+  await seconds(600);
+  expect(logins()).toBe(1);
+  news();
+  company.web.loseSessions();
+  (root.getProtectedObject('zukProtocol') as CZUKProtocol).getTelephonicState(() => {});
+  await seconds(10);
+  expect(logins()).toBe(1);
+  expect(news()).toEqual([
+    'Disconnect ZUK_BREAKDOWN ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER',
+    'ConnectSuccess al again',
+  ]);
+});
+
 test('a refusal without a reason is tried forty times more', async () => {
   await logIn();
   refuseSignIns();

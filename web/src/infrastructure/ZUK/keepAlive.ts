@@ -25,6 +25,7 @@ const RECONNECTED_TIMEOUT = 150_000;
 const PING_TIMEOUT = 20_000;
 const BAD_SESSION = 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER';
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
+const KEEP_ALIVE = 'restartSessionTimer';
 
 /** Holds the session with the web services open, replaces a lost one, and looks for the server at its other address. */
 export class KeepAlive {
@@ -43,6 +44,8 @@ export class KeepAlive {
   #hostTimer: HostTimer | undefined;
   #allowed = true;
   #broken = 0;
+  /** A service has refused a session, and got a new one. It may know none. */
+  #hasRenewed = false;
 
   constructor(
     session: Session,
@@ -201,6 +204,11 @@ export class KeepAlive {
     // A session that is known to be lost has been announced, and a late answer may tell of a former one.
     const isLost = typeof state === 'object' && request.isOfSession(state.id);
     if (isLost && (code === BAD_SESSION || (code === 'ERROR_UNEXPECTED' && unknown))) {
+      if (request.action !== KEEP_ALIVE) {
+        // A keep-alive tells whether the session has gone for all of them.
+        if (this.#hasRenewed && this.doKeepAlive() !== false) return;
+        this.#hasRenewed = true;
+      }
       logger.warn(this.logCategory, `The session is no longer known : ${sid}`);
       this.#session.set('due');
       hub.send('ZUK.login_error', { code: BAD_SESSION, comment: `Bad sessionId: ${errorText}` });
