@@ -328,7 +328,7 @@ test('a call that he joins finds its session, though the server connects him bef
   expect(context.SIPSessionId).toBe('s1');
 });
 
-test('a call finds its session late whose caller was not known, once somebody else has given up calling', async () => {
+test('of two callers who are not known the one whom he answers has the session that is connected', async () => {
   const company = pyxSoftphoneCompany();
   const { callFrom, manager, softphone } = await startCalling({ company, plug: () => {} });
   const callId = await callFrom('bo');
@@ -338,12 +338,8 @@ test('a call finds its session late whose caller was not known, once somebody el
   company.calls.act('al', 'answer', { callRef: company.conversations.all.get(callId)?.callRef });
   await seconds(0.1);
   softphone.change('s1', 'ACTIVE');
-  const sessionOf = () => manager.getConversationContext(callId)?.SIPSessionId;
-  expect(sessionOf()).toBeUndefined();
-  company.calls.act('cy', 'dropMe');
-  softphone.end('s2');
-  await seconds(1);
-  expect(sessionOf()).toBe('s1');
+  await seconds(0.1);
+  expect(manager.getConversationContext(callId)?.SIPSessionId).toBe('s1');
 });
 
 // Nothing marks the session of a call that he moves with a key of his mobile.

@@ -4,7 +4,6 @@ import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';
 import { tellFailedCall } from './dialingFailures';
-import { passOnSession } from './pyxCorrelation';
 import { isOver, linkedCall, type SessionEvent } from './sessionRecords';
 import { forgetTold, relink, unlink } from './sipLink';
 
@@ -45,8 +44,6 @@ export function sessionEnded(manager: CCommunicationManager, event: SessionEvent
   if (call && record.isOffered) manager.closeCallToastNotification('', sessionId);
   if (!call) {
     endSession(manager, sessionId);
-    // Another call may have waited until it was clear which session is whose.
-    passOnSession(manager);
     return;
   }
   if (call.SIPSessionId === sessionId) endLink(call, record);

@@ -217,6 +217,8 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
         if (free.length === 1) {
           return calls.find(({ context, state }) => state === 'ACTIVE' && !excludeList[context.id])?.context;
         }
+        // Those that only ring are for other calls: the next look finds it, as one would after the server's word.
+        if (free.filter(({ state }) => state === 'SIP_Connected').length === 1) passOnSession(manager);
         const text =
           'sip context is connected ; but more than one localSip Context not yet associated : no association, it could be too much hasardous !';
         logger.debug(this.logCategory, text);
