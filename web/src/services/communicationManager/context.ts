@@ -182,6 +182,11 @@ export class CConversationContext extends CUnsubscribeAll {
     return { callId: this.id, mediasStatus: { ...this.mediasStatus }, localSipUsed: carriedByPhone(this) };
   }
 
+  /** It stays open when the user's audio ends: people write in it, or he shares his screen, or sees another one's. */
+  get goesOnWithoutAudio(): boolean {
+    return this.mediasStatus.im || this.mediasStatus.sharing;
+  }
+
   /** Tells the host which media are open. Where several places do, a tag names them in the log. */
   announceMedia(tag = '', more?: Partial<OpenMedia>): void {
     const info = { ...this.mediaInfo(), ...more };

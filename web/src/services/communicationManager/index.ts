@@ -60,7 +60,7 @@ import { CommunicationState } from './state';
  * A step on a context is a function that takes it; the context frames it. Whatever is called in between may have removed the
  * context: look it up again. Ask `isClosing` before telling of a communication that the user may have ended already, and
  * `reopen` it when he wants it after all. Read legs with `legs.ts`, who takes part with `parties.ts`, the link to a softphone
- * session with `softphone/sipLink.ts`, and the user's names with `manager.me`.
+ * session with `softphone/sipLink.ts`, and the user's names with `manager.me`. Only `softphone/microphone.ts` mutes him.
  *
  * A request of the user's refuses first, in its order, and chooses its road when the command goes out: the softphone where
  * `softphone/sipLink.ts` gives a session for it, else the exchange, by the reference that its services take

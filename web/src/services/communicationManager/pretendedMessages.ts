@@ -20,8 +20,8 @@ export function pretendLegDropped(
 
 export class PretendedMessages extends ManagerPart<CCommunicationManager> {
   /**
-   * Ends the user's audio in a call that has some. Messages and a shared screen go on, and his own conference while somebody
-   * else is in it; otherwise the whole conversation ends.
+   * Ends the user's audio in a call that has some. What else is open there goes on, and his own conference while somebody else
+   * is in it; otherwise the whole conversation ends.
    */
   endOwnAudio(callId: string): void {
     const { manager } = this;
@@ -30,8 +30,7 @@ export class PretendedMessages extends ManagerPart<CCommunicationManager> {
     const leg = call?.getMyId('audio');
     if (!call || !leg) return;
     const context = manager.getConversationContext(callId);
-    const { im, sharing } = context?.mediasStatus ?? {};
-    if (!context || !(im || sharing || this.#goesOn(call))) {
+    if (!context || !(context.goesOnWithoutAudio || this.#goesOn(call))) {
       library.server.forceSimulateOnEndConversationForDefenseCases(callId);
       return;
     }

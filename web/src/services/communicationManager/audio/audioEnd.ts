@@ -5,7 +5,7 @@ import type { CConversationContext } from '../context';
 import { callsJoinedOn, mainDeviceState, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';
 import { giveVideoDeviceBack } from '../requests/videoDevice';
-import { passOnSession } from '../softphone/pyxCorrelation';
+import { offerSession } from '../softphone/pyxCorrelation';
 import { dropSession, forgetTold, freeSession, unlinkForHost } from '../softphone/sipLink';
 import type { AudioState } from './audioMachine';
 import { dropHiddenLeg, replaceHiddenLeg } from './hiddenLeg';
@@ -82,7 +82,7 @@ function tellEnd(context: CConversationContext, wasRinging: boolean): void {
     const hasSipStack = manager.root.isApplicationWithStackSip();
     if (manager.me.isPyx && hasSipStack && !manager.isNomadic_sipModeCurrentlyUsed()) {
       freeSession(record);
-      passOnSession(manager);
+      offerSession(manager);
     }
   }
   dropSession(context);

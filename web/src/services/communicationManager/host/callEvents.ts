@@ -5,6 +5,7 @@ import type { CParticipant, ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
 import { leaveComputer, showOneSession } from '../audio/computerSessions';
 import { replaceHiddenLeg } from '../audio/hiddenLeg';
+import { ownStatus } from '../audio/ownStatus';
 import type { CConversationContext } from '../context';
 import { deviceFor, settleDevice } from '../devices';
 import { type CallState, eventLine } from '../events';
@@ -120,7 +121,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
       const softphone = manager.root.startedManager('localSipManager')?.localDeviceNumber;
       // He has answered on another device than this phone.
       if (context.SIPSessionId === SIP_NOT_YET_DEFINED && deviceUsed !== softphone) dropSession(context);
-      const own = context.participantsStatus[manager.me.userId ?? ''];
+      const own = ownStatus(context);
       if (own && !carriedByPhone(context)) own.videoMuted = false;
     }
     const info = { callId, ...takeState(context, callState, deviceUsed) };

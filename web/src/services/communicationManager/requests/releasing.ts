@@ -4,7 +4,7 @@ import { continued, operation } from '../../../infrastructure/operation';
 import { isUnanswered, type ServiceError } from '../../../infrastructure/outcome';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
-import { changeOwnStatus, tellOwnStatus } from '../audio/ownStatus';
+import { changeOwnStatus, ownStatus, tellOwnStatus } from '../audio/ownStatus';
 import type { CConversationContext } from '../context';
 import { isNamedByReference, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';
@@ -29,8 +29,7 @@ export function showEnd(context: CConversationContext): void {
   context.hangUpUsingTamsa = 'HangUpMustBeDone';
   if (!canBeLeft(manager, manager.getMyWuzAudioCallRef(id))) endHiddenSession(context);
   Object.assign(mediasStatus, { audio: false, video: false });
-  // What he shares is seen until he ends it.
-  if (mediasStatus.im || mediasStatus.sharing) {
+  if (context.goesOnWithoutAudio) {
     context.announceMedia();
     manager.sendOnUpdateCommunication(id, 'Idle');
     // He may be called again before the server tells of the end.
@@ -207,8 +206,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const context = manager.getConversationContext(callId);
     if (!context) return;
-    const status = context.participantsStatus[manager.me.userId ?? ''];
-    if (context.audioFsm.current === 'Idle' && !status?.audioLeg) return;
+    if (context.audioFsm.current === 'Idle' && !ownStatus(context)?.audioLeg) return;
     if (manager.myAudio(callId) !== leg || leg?.wuz_call_ref !== callRef) return;
     if (context.mediasStatus.im) releaseDevices(context, 'all');
     manager.endOwnAudio(callId);
@@ -227,8 +225,8 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     this.#hangUp(otherSessionId);
     const isPlaced = !!conversation && audioFsm.current === 'WaitMakeCallRinging';
     if (conversation && !isPlaced) this.#endAudio(context);
-    const { im, presentation, sharing } = mediasStatus;
-    if (!conversation || (!im && !presentation && !sharing)) manager.sendOnCloseCommunicationEvent(id, 0);
+    const goesOn = context.goesOnWithoutAudio || mediasStatus.presentation;
+    if (!conversation || !goesOn) manager.sendOnCloseCommunicationEvent(id, 0);
     // His leg is still to come, and is dropped then. The host has heard of the end before.
     if (isPlaced) manager.markAsClosing(id);
   }

@@ -218,7 +218,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
           return calls.find(({ context, state }) => state === 'ACTIVE' && !excludeList[context.id])?.context;
         }
         // Those that only ring are for other calls: the next look finds it, as one would after the server's word.
-        if (free.filter(({ state }) => state === 'SIP_Connected').length === 1) passOnSession(manager);
+        if (free.filter(({ state }) => state === 'SIP_Connected').length === 1) offerSession(manager);
         const text =
           'sip context is connected ; but more than one localSip Context not yet associated : no association, it could be too much hasardous !';
         logger.debug(this.logCategory, text);
@@ -272,11 +272,11 @@ export function lacksSession(context: CConversationContext): boolean {
   return isPyx && !!pyxSoftphone(local) && hasCall && !!openCall(context);
 }
 
-/** A session is free: whoever was transferred talks on in it, in a call that has none. */
-export function passOnSession({ conversationContexts }: CCommunicationManager): void {
+/** A session has no call: the one that lacks a session looks for it. Whoever was transferred talks on in the same one. */
+export function offerSession({ conversationContexts }: CCommunicationManager): void {
   for (const context of Object.values(conversationContexts)) {
-    const call = lacksSession(context) ? context.conversation?.call : undefined;
-    if (call) lookSoon(context, call);
+    const open = openCall(context);
+    if (open && lacksSession(context)) lookSoon(context, open.call);
   }
 }
 
