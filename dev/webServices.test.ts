@@ -357,6 +357,31 @@ test('a single sign-on opens a session on the one that exists, and a later login
   expect([told.at(-1), services.sessions]).toEqual(['ready', [core.getSID()]]);
 });
 
+test('a single sign-on goes on with its session when that is opened anew, though several questions were refused', async () => {
+  const fwSessionId = services.openSession('al');
+  core.startLocators(PRIVATE);
+  await seconds(1);
+  core.start({ server: PRIVATE }, undefined, { fwSessionId });
+  await seconds(1);
+  for (const action of ['getFrameworkAccountInfo', 'restartSessionTimer']) {
+    const isOpen = () => server.requests.some(({ headers }) => headers['soapaction'] === 'openFrameworkSession');
+    const refusal = new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER');
+    services.soap('ZukApiFramework', action, () => (isOpen() ? undefined : refusal));
+  }
+  for (const _time of ['first', 'second']) {
+    asked();
+    told.length = 0;
+    for (const _question of [1, 2, 3]) core.getApiFwk().getFwkInfos();
+    await seconds(1);
+    core.doKeepAliveNow();
+    await seconds(1);
+    expect([told, core.getSID()]).toEqual([
+      ['login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'ready RECONNECT'],
+      fwSessionId,
+    ]);
+  }
+});
+
 test('passwords that the server repeats in its words stay out of the log', async () => {
   await signIn({ ...GATE, password: 'Tulip7' });
   core.changePassword('Rose 8');

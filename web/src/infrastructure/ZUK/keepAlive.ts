@@ -123,8 +123,11 @@ export class KeepAlive {
       this.breakAndDoNotRestartKeepAlive();
     } else {
       this.#info(`ZUKCore::doKeepAlive() in order to maintain the Active ZUK session ; Session Id=${state.id}`);
-      const answered: SoapCallback = (document, status) =>
-        finish(this.onKeepAliveResult(document, status) ? undefined : serviceError(document));
+      const answered: SoapCallback = (document, status) => {
+        // Another answer may have told that the session is lost. Only a login tells more then.
+        const isAlive = this.#session.state !== 'due' && this.onKeepAliveResult(document, status);
+        finish(isAlive ? undefined : serviceError(document));
+      };
       this.#framework().restartSessionTimer(state.id, this.#session.whileCurrent(answered), true);
     }
     return undefined;
