@@ -357,27 +357,43 @@ test('a single sign-on opens a session on the one that exists, and a later login
   expect([told.at(-1), services.sessions]).toEqual(['ready', [core.getSID()]]);
 });
 
-test('a single sign-on goes on with its session when that is opened anew, though several questions were refused', async () => {
+test('a single sign-on stays when a question and a keep-alive find its session lost at once', async () => {
   const fwSessionId = services.openSession('al');
   core.startLocators(PRIVATE);
   await seconds(1);
   core.start({ server: PRIVATE }, undefined, { fwSessionId });
   await seconds(1);
+  asked();
+  told.length = 0;
   for (const action of ['getFrameworkAccountInfo', 'restartSessionTimer']) {
-    const isOpen = () => server.requests.some(({ headers }) => headers['soapaction'] === 'openFrameworkSession');
-    const refusal = new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER');
-    services.soap('ZukApiFramework', action, () => (isOpen() ? undefined : refusal));
+    services.soap('ZukApiFramework', action, new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER'));
   }
+  core.getApiFwk().getFwkInfos();
+  core.doKeepAliveNow();
+  await seconds(1);
+  core.doKeepAliveNow();
+  await seconds(1);
+  expect(told).toEqual(['login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'ready RECONNECT']);
+  expect(core.getSID()).toBe(fwSessionId);
+});
+
+test('a session that is lost again is only replaced, though the server can be reached at both addresses', async () => {
+  await signIn(GATE);
   for (const _time of ['first', 'second']) {
-    asked();
+    const former = String(core.getSID());
+    const refusal = new Refusal('ERROR_UNEXPECTED', 'No framework session in API with this ID');
+    for (const action of ['getFrameworkAccountInfo', 'restartSessionTimer']) {
+      services.soap('ZukApiFramework', action, ({ request }) => (request.body.includes(former) ? refusal : undefined));
+    }
     told.length = 0;
     for (const _question of [1, 2, 3]) core.getApiFwk().getFwkInfos();
     await seconds(1);
     core.doKeepAliveNow();
     await seconds(1);
-    expect([told, core.getSID()]).toEqual([
-      ['login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'ready RECONNECT'],
-      fwSessionId,
+    expect(told).toEqual([
+      'login_error ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER',
+      'login_in_progress LOGIN_IN_PROGRESS',
+      'ready RECONNECT',
     ]);
   }
 });

@@ -208,8 +208,11 @@ export class KeepAlive {
     const isLost = typeof state === 'object' && request.isOfSession(state.id);
     if (isLost && (code === BAD_SESSION || (code === 'ERROR_UNEXPECTED' && unknown))) {
       if (request.action !== KEEP_ALIVE) {
-        // A keep-alive tells whether the session has gone for all of them.
-        if (this.#hasRenewed && this.doKeepAlive() !== false) return;
+        if (this.#hasRenewed && this.#allowed) {
+          // Its refusal, which comes here too, tells that the session has gone for all of them.
+          this.#framework().restartSessionTimer(state.id, undefined, true);
+          return;
+        }
         this.#hasRenewed = true;
       }
       logger.warn(this.logCategory, `The session is no longer known : ${sid}`);
