@@ -91,6 +91,11 @@ export class CSharingManager extends withParts(CManager<typeof EVENTS>, parts) {
     });
   }
 
+  /** What this device shares, once the server has confirmed it. */
+  get published(): CSharingSession | undefined {
+    return this.sessionsMap.get(this.currentPublishingSessionId ?? '');
+  }
+
   /** What the user shares, on whatever device, or what the others share. */
   sessionsOf(whose: 'own' | 'others'): CSharingSession[] {
     return [...this.sessionsMap.values()].filter((session) => this.isOwn(session) === (whose === 'own'));

@@ -123,7 +123,7 @@ export class SharingLegs extends ManagerPart<CSharingManager> {
   /** Ends what this device shares in the communication beside that session. False when it shares nothing there. */
   #stopOther(callId: string, session: CSharingSession, reason: string): boolean {
     const { manager } = this;
-    const current = manager.sessionsMap.get(manager.currentPublishingSessionId ?? '');
+    const current = manager.published;
     if (!current || current === session || current.callId !== callId) return false;
     logger.info(this.logCategory, reason);
     manager.stopSharing(callId, current.sharingSessionId);

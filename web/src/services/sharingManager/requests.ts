@@ -59,9 +59,7 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
     this.#needSessionServer(callId);
     this.#needConversation(callId);
     const comment = `publish() called with callId:${callId}but there is no current sharingSession`;
-    const session =
-      manager.sessionsMap.get(manager.currentPublishingSessionId ?? '') ??
-      manager.refuse('NO_SHARING_SESSION_INITIATED', comment, { callId });
+    const session = manager.published ?? manager.refuse('NO_SHARING_SESSION_INITIATED', comment, { callId });
     session.applicationName = appName;
     this.#send('send_app_sharing_info', { callID: callId, message: describe(session), alias: session.alias });
   }

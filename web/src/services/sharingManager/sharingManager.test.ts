@@ -243,6 +243,15 @@ test("the user's other devices, full sessions, and calls that he has left", asyn
   expect([al.told(), al.manager.sessionsMap.has('s3')]).toEqual([[], true]);
 });
 
+test('whoever logs out is no longer seen from this phone, and what his other devices share goes on', async () => {
+  const { al, add } = await startMeeting();
+  al.manager.openSession({ callId: 'c1' }, 's1');
+  await seconds(1);
+  await add(AL, 'appshare', { pairs: { fmtp: 's2', requestid: '7', server: 'media.example.com' }, state: 'DIALING' });
+  al.root.connectManager.logout();
+  expect(al.ordered()).toEqual([['stopSharing', { callId: 'c1', sessionId: 's1' }]]);
+});
+
 test('whoever comes back is offered what is shared now, and nothing that has ended without him', async () => {
   const { bo, add, end } = await startMeeting();
   const share = (fmtp: string) => add(AL, 'appshare', { pairs: { fmtp, requestid: '7', server: 'media.example.com' } });

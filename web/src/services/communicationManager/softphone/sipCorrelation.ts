@@ -108,7 +108,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     return session?.sipCapabilities.answer === true || sipSessionId.startsWith(VIRTUAL_SIP_SESSION);
   }
 
-  /** The user logs out: his calls on the phone end, and the presentations that nobody else can lead. */
+  /** The user logs out: his calls on the phone end, what he shares from here, and the presentations that nobody else can lead. */
   @operation()
   releaseAllLocalSipCommunicationsAndPresentations(): void {
     const { manager } = this;
@@ -117,6 +117,8 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
       logger.info(this.logCategory, `drop is done using Local Stack SIP for sipSessionId=${id}`);
       softphoneOf(manager)?.HangupCall(id);
     }
+    const sharing = root.startedManager('sharingManager');
+    if (sharing?.published) sharing.stopSharing(sharing.published.callId, sharing.published.sharingSessionId);
     for (const { id, conversation, mediasStatus } of Object.values(manager.conversationContexts)) {
       if (!conversation || !mediasStatus.presentation || !manager.amIaLeader(id)) continue;
       if (messageLeaders(conversation.call).some((leg) => !me.owns(leg))) continue;
