@@ -78,10 +78,12 @@ export class Voicemail {
     }
   }
 
-  /** What has happened, and what waits for the user now. */
+  /** What has happened, and what waits for the user now. An external voicemail tells the latter only. */
   #tell(login: string, event: string, about: SOAPObject): void {
     const summary = el('eventSummary', { voiceMessagesNb: String(this.countNew(login)), eventWaiting: 'true' });
-    this.#session?.pushEvent(login, 'messaging', event, [el('loginName', login), el('mailboxId', VOICEMAIL), about]);
+    const isExternal = this.#people.get(login)?.voiceMailType === 'EXTERNAL';
+    const change = [el('loginName', login), el('mailboxId', VOICEMAIL), about];
+    if (!isExternal) this.#session?.pushEvent(login, 'messaging', event, change);
     this.#session?.pushEvent(login, 'eventSummary', 'onEventSummaryUpdated', [summary]);
   }
 }

@@ -156,6 +156,13 @@ test('where the voicemail tells only how many messages are new, the list is load
     ['messagesNumber', { newVoice: 0 }],
     ['refreshComplete', { requestId, totalVoice: '0', newVoice: '0' }],
   ]);
+  // Nothing else tells that the last one has gone.
+  const messageId = company.voicemail.leave('al');
+  expect((await hear(al)).map(([name]) => name)).toEqual(['messagesNumber', 'newMessage', 'refreshComplete']);
+  const deleted = await hear(al, (manager) => manager.deleteMessage(messageId, 'r1'));
+  expect(deleted.filter(([name]) => name === 'deleteMessage')).toEqual([
+    ['deleteMessage', { messageId, requestId: 'r1' }],
+  ]);
   company.web.soap('ZukMessaging', 'loadMessages', new Refusal('ERROR_BUSY'));
   const failure = { resultCode: 'ERROR_BUSY', webServiceOperation: 'getAllVoiceMsg', requestId: 'r1' };
   expect(await hear(al, (manager) => manager.refreshVoiceMessages('r1'))).toMatchObject([['ErrorOccurred', failure]]);

@@ -111,9 +111,10 @@ export function voicemailRequests(manager: CMessagingManager) {
 
     deleteMessage: row(['messageId'], (id?: string) => {
       const messageId = checkedId(id, 'delete');
-      // A server that tells of its messages tells of this one, too.
+      // A server and a voicemail that tell of their messages tell of this one, too.
       const deleted = () => {
-        const isTold = manager.library.jebEvents.isAvailableMessagingJebEvent();
+        const { notification } = manager.systemInformation?.capabilities ?? {};
+        const isTold = notification && manager.library.jebEvents.isAvailableMessagingJebEvent();
         if (!isTold) manager.reply('onMessagingMgr_deleteMessage', { messageId });
       };
       const details = { calledApi: 'deleteMessages', ...about({ messageId }) };
