@@ -156,6 +156,11 @@ const FILL: Readonly<Record<string, Fill>> = {
   CHuntingGroupManager: ({ root }) => root.startedManager('huntingGroupManager')?.getHuntingGroups(),
   CManagerAssistantManager: ({ root }) =>
     root.startedManager('managerAssistantManager')?.handleManagerData([`bo${onPhone()}`]),
+  FilteringChanges: ({ root: { participantManager }, core: { jebEvents } }) => {
+    const managerLogin = participantManager.localParticipant.participant?.login ?? '';
+    const change = { managerLogin, assistantLogin: `cy${onPhone()}`, filteringLevel: 'ALL' };
+    jebEvents.dispatch('onMAFilteringLevelChanged', [change]);
+  },
   CSharingManager: ({ root, core: { conversations } }) => {
     const { id: callId } = conversations.add(onPhone());
     // It keeps the call id, which the conversation has first.

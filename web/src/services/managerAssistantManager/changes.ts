@@ -1,3 +1,4 @@
+import { Changes, type GoOut } from '../../infrastructure/changes';
 import { clear } from '../../infrastructure/data';
 import type { JebEvents } from '../../infrastructure/jebEvents';
 import { ManagerPart } from '../managerParts';
@@ -18,10 +19,20 @@ interface Change {
   readonly managerLogin: string;
   readonly assistantLogin: string;
   readonly told: { manager?: ParticipantJson; assistant?: ParticipantJson; filteringLevel: string };
+  /** False once something newer has been told of the two. */
+  readonly isNewest: () => boolean;
 }
 
 /** Following what the server tells of filtering levels, from which the user's role and his managers or assistants follow. */
 export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
+  /** The levels by pair. Some wait for people who are looked for, or for an answer. */
+  readonly #levels = new Changes();
+  readonly #begun = new WeakMap<LevelChange, GoOut>();
+
+  override forgetUser(): void {
+    this.#levels.clear();
+  }
+
   override start(): void {
     const { manager } = this;
     manager.hear(manager.library.jebEvents, CHANGED, (event) => this.#take(event), { report: 'record' });
@@ -36,9 +47,12 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
       participantManager.updateManagerAssistantRoleForLocalParticipant(role);
       return;
     }
+    const goOut = this.#begun.get(event) ?? this.#levels.begin();
+    this.#begun.set(event, goOut);
+    const isNewest = () => !!goOut({ [`${bareLogin(managerLogin)} ${bareLogin(assistantLogin)}`]: filteringLevel });
     const people = [manager.find(managerLogin), manager.find(assistantLogin)];
     const again = () => void manager.library.jebEvents.dispatch(CHANGED, [event]);
-    if (manager.tryAgainSoon(people, event, again)) return;
+    if (manager.tryAgainSoon(people, event, again) || !isNewest()) return;
     if (participantManager.localParticipant.managerAssistantRole === 'NONE') {
       clear(manager.managersList);
       clear(manager.assistantsList);
@@ -48,6 +62,7 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
       managerLogin: bareLogin(managerLogin),
       assistantLogin: bareLogin(assistantLogin),
       told: { manager: manager.serialize(people[0]), assistant: manager.serialize(people[1]), filteringLevel },
+      isNewest,
     };
     if (participantManager.localParticipant.managerAssistantRole === 'ASSISTANT') this.#takeAsAssistant(change);
     else this.#takeAsManager(change);
@@ -61,11 +76,12 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
     this.manager.announce('onManagerAssistantMgr_filteringLevelUpdated', [{ manager, assistant, filteringLevel }]);
   }
 
-  #takeAsAssistant({ managerLogin, told }: Change): void {
+  #takeAsAssistant(change: Change): void {
+    const { managerLogin, told } = change;
     const { manager } = this;
     const { managersList } = manager;
     if (managersList[managerLogin]) {
-      if (told.filteringLevel === NO_FILTER) this.#checkManagers(managerLogin, told);
+      if (told.filteringLevel === NO_FILTER) this.#checkManagers(change);
       else this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
       return;
     }
@@ -76,11 +92,12 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
     this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
   }
 
-  #takeAsManager({ assistantLogin, told }: Change): void {
+  #takeAsManager(change: Change): void {
+    const { assistantLogin, told } = change;
     const { manager } = this;
     const { assistantsList } = manager;
     if (assistantsList[assistantLogin]) {
-      if (told.filteringLevel === NO_FILTER) this.#checkAssistants(assistantLogin, told);
+      if (told.filteringLevel === NO_FILTER) this.#checkAssistants(change);
       else this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
       return;
     }
@@ -94,12 +111,13 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
   }
 
   /** Asks whether the manager is one still. */
-  #checkManagers(managerLogin: string, told: Change['told']): void {
+  #checkManagers({ managerLogin, told, isNewest }: Change): void {
     const { manager } = this;
     const { managersList, library, root } = manager;
     const answered = manager.answered(
       { ...REQUEST, operation: 'getManagers', calledApi: 'getManagers' },
       (managers: string[]) => {
+        if (!isNewest()) return;
         if (managers.some((login) => bareLogin(login) === managerLogin)) {
           this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
           return;
@@ -120,12 +138,13 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
   }
 
   /** Asks whether there is an assistant still. */
-  #checkAssistants(assistantLogin: string, told: Change['told']): void {
+  #checkAssistants({ assistantLogin, told, isNewest }: Change): void {
     const { manager } = this;
     const { assistantsList, library, root } = manager;
     const answered = manager.answered(
       { ...REQUEST, operation: 'getAssistants', calledApi: 'getAssistants' },
       (assistants: string[]) => {
+        if (!isNewest()) return;
         if (assistants.length) {
           this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
           return;

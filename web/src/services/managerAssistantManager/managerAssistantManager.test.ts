@@ -115,6 +115,41 @@ test('pairs come and go by what the server tells of their levels', async () => {
   ]);
 });
 
+test('whoever sets two levels at once ends with the second one, whatever the first has to wait for', async () => {
+  const company = withPair();
+  company.assistants.set('cy', 'bo');
+  const manager = await startSignedIn('managerAssistantManager', { company });
+  const assistant = await startSignedIn('managerAssistantManager', { company, login: 'bo' });
+  const levels = (phone: SignedIn) => told(phone).filter(([event]) => event === 'filteringLevelUpdated');
+  levels(manager);
+  // Another pair's is told all the same.
+  const changed = await hear(assistant, ({ setFilteringLevel }) => {
+    for (const [login, filteringLevel] of [
+      ['al', 'NO_FILTER'],
+      ['cy', 'NO_FILTER'],
+      ['al', 'ALL'],
+    ] as const) {
+      setFilteringLevel({ manager: { userid: `${login}@example.com` }, assistant: bo, filteringLevel });
+    }
+  });
+  expect(changed.filter(([event]) => event === 'filteringLevelUpdated')).toEqual([
+    level('al', 'bo', 'ALL'),
+    level('cy', 'bo', 'NO_FILTER'),
+  ]);
+  expect(levels(manager)).toEqual([level('al', 'bo', 'ALL')]);
+
+  // Somebody who is looked for, and found between the two.
+  const handle = company.handle.bind(company);
+  company.handle = (...request) => void setTimeout(() => handle(...request), 500);
+  company.people.hire('dee');
+  const set = (filteringLevel: string) => company.assistants.set('dee', 'bo', filteringLevel);
+  const found = await hear(assistant, () => {
+    set('NO_FILTER');
+    setTimeout(() => set('ALL'), 700);
+  });
+  expect(found.slice(2)).toEqual([level('dee', 'bo', 'ALL')]);
+});
+
 test('a login may have a domain, which the service never sees and the shared record keeps', async () => {
   const company = withPair();
   const phone = await startSignedIn('managerAssistantManager', { company });
