@@ -50,18 +50,35 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     });
   }
 
-  #create(record: Group): void {
+  /** A new group is read first where nobody tells its mode, or where more has come meanwhile: that may be its end. */
+  #create(told: Group): void {
     const { manager } = this;
-    manager.askMode(record.identifier, (mode) => {
-      const known = manager.keepGroup({ ...mode, ...record });
-      const group = new CSupervisionGroup(manager);
-      const { userRights, userRole } = group.setGroup(record);
-      Object.assign(known, { name: record.name, myRights: userRights, myRole: userRole } satisfies Partial<KnownGroup>);
-      manager.announce('onSupervisionMgr_groupMemberInserted', [group.serializeGroup(known.groupMode, userRights)]);
-      // The group counts as supervised once it has been loaded, after its next change.
-      const followed = userRole === 'NONE' ? [] : group.visibleMembers(known.groupMode, userRights);
-      manager.setMembers(known, group.members, followed);
-    });
+    const { identifier } = told;
+    const takeTold = manager.news.whileCurrent((mode?: Pick<Group, 'groupMode'>) => this.#add({ ...mode, ...told }));
+    const read = () =>
+      manager.readGroup(identifier, (record) => {
+        if (record) this.#add(record, true);
+        else takeTold();
+      });
+    const take = (mode: Pick<Group, 'groupMode'>) => {
+      if (mode.groupMode || told.groupMode) takeTold(mode);
+      else read();
+    };
+    manager.askMode(identifier, manager.news.whileCurrent(take, read));
+  }
+
+  #add(record: Group, isRead = false): void {
+    const { manager } = this;
+    const group = new CSupervisionGroup(manager);
+    const { userRights, userRole } = group.setGroup(record);
+    // The user may have left it by now.
+    if (isRead && !userRights) return;
+    const known = manager.keepGroup(record);
+    Object.assign(known, { name: record.name, myRights: userRights, myRole: userRole } satisfies Partial<KnownGroup>);
+    manager.announce('onSupervisionMgr_groupMemberInserted', [group.serializeGroup(known.groupMode, userRights)]);
+    // The group counts as supervised once it has been loaded, after its next change.
+    const followed = userRole === 'NONE' ? [] : group.visibleMembers(known.groupMode, userRights);
+    manager.setMembers(known, group.members, followed);
   }
 
   /** Takes a change in. Where it may change whom the user sees, the group is read again first, once. */

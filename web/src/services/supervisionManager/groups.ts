@@ -1,7 +1,7 @@
 import { clear } from '../../infrastructure/data';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
-import { isCutShort, type ServiceError } from '../../infrastructure/outcome';
+import { type Answered, isCutShort, type ServiceError } from '../../infrastructure/outcome';
 import type { Group } from '../../infrastructure/records/groups';
 import { unhurried } from '../../infrastructure/unhurried';
 import { ManagerPart } from '../managerParts';
@@ -110,14 +110,20 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
       // After a break the group is read again.
       if (known && !isCutShort(error)) this.manager.endSupervision(known);
     };
+    const take = (record?: Group) => {
+      if (record) step(isForSupervision(record) ? record : undefined);
+    };
+    this.readGroup(groupId, this.manager.answeredValueFirst({ service: SERVICE, isRepeated, failed }, take));
+  }
+
+  /** The same without a report of its failure, which brings no group. */
+  readGroup(groupId: string, step: Answered<Group>): void {
+    const { news, library } = this.manager;
     this.askMode(groupId, (mode) => {
-      const { news, library } = this.manager;
-      const request = { service: SERVICE, isRepeated, failed };
-      const take = (record?: Group) => {
-        if (record?.identifier) step(isForSupervision(record) ? { ...mode, ...record } : undefined);
-      };
-      const answered = news.whileCurrent(take, () => this.fetchGroup(groupId, requestId, step, isRepeated));
-      library.zukProtocol.getGroup(groupId, this.manager.answeredValueFirst(request, answered));
+      const take: Answered<Group> = (record, error) =>
+        step(record?.identifier ? { ...mode, ...record } : undefined, error);
+      const answered = news.whileCurrent(take, () => this.readGroup(groupId, step));
+      library.zukProtocol.getGroup(groupId, continued(this, answered));
     });
   }
 

@@ -135,6 +135,46 @@ test('somebody in two groups is followed until both have let him go', async () =
   expect([told(), Object.keys(manager.myGroups)]).toEqual([[], ['g1']]);
 });
 
+test.each(['12', '10'])('a new group is there as it is once the host hears of it (server %s)', async (product) => {
+  const company = new Company({ product });
+  const { manager, hear, followed } = await start({ company, login: 'bo' });
+  const handle = company.handle.bind(company);
+  company.handle = (...request) => void setTimeout(() => handle(...request), 200);
+  const members = new Map([
+    ['al', SUPERVISOR],
+    ['bo', SUPERVISED],
+    ['cy', SUPERVISED],
+  ]);
+  const add = (identifier: string, then: () => void = () => {}) =>
+    hear(() => {
+      company.groups.add({ identifier, name: identifier, members });
+      setTimeout(then, 100);
+    });
+  followed();
+  // Those who are only supervised don't see each other.
+  expect(await add('g3')).toEqual(['groupMemberInserted al:SUPERVISOR bo:SUPERVISED']);
+  expect([followed(), manager.myGroups['g3']?.groupMode]).toEqual([['al 900'], 'REGULAR']);
+  company.people.hire('dee');
+  expect(await add('g4', () => company.groups.set('g4', 'dee', SUPERVISOR))).toEqual([
+    'groupMemberInserted al:SUPERVISOR bo:SUPERVISED dee:SUPERVISOR',
+  ]);
+  expect(await add('g5', () => company.groups.set('g5', 'bo'))).toEqual([]);
+  expect(await add('g6', () => company.groups.remove('g6'))).toEqual(['groupMemberRemoved']);
+  expect(Object.keys(manager.myGroups)).toEqual(['g3', 'g4']);
+});
+
+test('a new group that nobody can read is taken as the server has told of it', async () => {
+  const { company, hear } = await start();
+  company.web.rest('GET', '/1.0/supervision/*', new Refusal('ERROR_BUSY'));
+  const members = new Map([
+    ['al', SUPERVISED],
+    ['bo', SUPERVISED],
+  ]);
+  expect(await hear(() => company.groups.add({ identifier: 'g3', name: 'Support', members }))).toEqual([
+    'groupMemberInserted al:SUPERVISED bo:SUPERVISED',
+  ]);
+});
+
 test('groups that could not be loaded come with the next connection, and another user has his own', async () => {
   const company = companyOf({ bo: SUPERVISED });
   const { root, manager, told, followed } = await start({ company });
