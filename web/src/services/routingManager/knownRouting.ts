@@ -22,6 +22,13 @@ export class KnownRouting {
     Object.assign(this, new KnownRouting());
   }
 
+  /** Whether this is a change of his that waits for its state, and a newer one says whether his mobile rings too. */
+  isMobileChosenSince(requestId: string): boolean {
+    const changes = [...this.coming];
+    const index = changes.findIndex(([id]) => id === requestId);
+    return index >= 0 && changes.slice(index + 1).some(([, route]) => firstOf(route, 'MOBILE'));
+  }
+
   /** Sets what his devices leave him no choice in. True when that changes something. */
   settleDualRing(): boolean {
     const { isDualRingPossible, isDualRingManageable, isDualRingSet, isCallFromMobileSet } = this;

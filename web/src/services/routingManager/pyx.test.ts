@@ -103,6 +103,33 @@ test('a PYX user lets his mobile ring too with a forward, wherever his calls rin
   expect((await told(() => held.pop()?.())).at(-1)).toBe('StateChanged r3 MOBILE,HOME,NUMBER');
 });
 
+test('what a PYX user chooses for his mobile outlasts the state of his change before', async () => {
+  const company = pyxCompany();
+  const { routing, routeTo, root, events } = await startRouting({ company });
+  const push = company.session.pushTo.bind(company.session);
+  company.session.pushTo = (...news) => void setTimeout(() => push(...news), 2000);
+  /** Whether his mobile rings too, and whether he calls from it, in each state that the host has heard. */
+  const choices = () =>
+    events().flatMap(([, data]) => {
+      const { routingState } = Object(data);
+      return routingState ? `${routingState.dualRing} ${routingState.callFromMobile}` : [];
+    });
+  routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r1');
+  await seconds(1);
+  routing.setRoutes(undefined, undefined, undefined, 'r2', true, true);
+  await seconds(1.5);
+  expect(choices()).toEqual(['false false']);
+  routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r3');
+  await seconds(3);
+  expect(choices()).toEqual(['true true', 'true true']);
+  expect(root.participantManager.localParticipant.dialFrom).toBe('7000');
+  // What he does elsewhere counts at once.
+  company.routing.act('al', 'setRoutes', { presentationRoute: [routeTo('OFFICE')] });
+  routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r4');
+  await seconds(3);
+  expect(choices()).toEqual(['false false', 'true false']);
+});
+
 test('a PYX user is at his desk again, though he hears nothing of the change before', async () => {
   const company = pyxCompany();
   const { routing, routeTo, told } = await startRouting({ company });

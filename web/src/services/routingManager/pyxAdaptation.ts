@@ -45,15 +45,20 @@ export class PyxAdaptation extends ManagerPart<CRoutingManager> {
   @operation('routingState', 'requestId')
   updateRoutingStateForPYX(state: Partial<RoutingState>, requestId = ''): void {
     const known = this.#known;
+    const isChosenAnew = known.isMobileChosenSince(requestId);
     known.coming.delete(requestId);
     const [presentationRoute, forwardRoute] = [state.presentationRoute?.[0], state.forwardRoute?.[0]];
     known.currentState = { presentationRoute, forwardRoute, currentDeviceId: state.currentDeviceId };
     this.#logMode(presentationRoute);
-    if (known.isDualRingManageable) {
-      known.isDualRingSet = selectedOf(presentationRoute, 'MOBILE').length > 0;
-      if (!known.isDualRingSet) known.isCallFromMobileSet = false;
-    }
     Object.assign(state, this.#choices);
+    if (known.isDualRingManageable) {
+      state.dualRing = selectedOf(presentationRoute, 'MOBILE').length > 0;
+      state.callFromMobile &&= state.dualRing;
+      if (!isChosenAnew) {
+        known.isDualRingSet = state.dualRing;
+        known.isCallFromMobileSet = !!state.callFromMobile;
+      }
+    }
     const profiles = (state.activableProfile ?? []).filter(({ name }) => name && !name.includes(AND_MOBILE));
     for (const profile of profiles) profile.name = placeOf(profile);
     state.activableProfile = profiles;
