@@ -22,6 +22,7 @@ import {
 } from './host/participantStatus';
 import { takeMessage, tellTyping } from './messages/messages';
 import { callFailed, messageFailed } from './serverErrors';
+import { keepCellularCallPrivate } from './softphone/cellularCall';
 import { carriedByPhone } from './softphone/sipLink';
 
 /** What the host has been told of a communication, beyond its media. */
@@ -148,6 +149,8 @@ export class CConversationContext extends CUnsubscribeAll {
         logger.debug(this.logCategory, `${id} : ${event} leads from ${from} to ${to}`);
         const entered: Entered = { event, from, before: this.audioFsmPreviousState };
         this.audioFsmPreviousState = from;
+        // A call that the server tells of in the middle may have been going on there.
+        if (from === 'Idle' && to !== 'Conversation') keepCellularCallPrivate(manager);
         (action as (...args: unknown[]) => void)(this, entered, ...brought);
       };
       this.audioFsm[name as keyof typeof AUDIO_STATES] = guard(this, name, enter, REPORTED);

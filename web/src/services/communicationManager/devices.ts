@@ -46,6 +46,12 @@ export function activeDevice(
   )?.deviceId;
 }
 
+/** The user talks on his mobile in the call, or has placed it from there. Whoever has no such device is never on it. */
+export function isOnMobile({ conversation, manager }: CConversationContext): boolean {
+  const { 'jeb.deviceId': device, 'jeb.state': state } = conversation?.call.getMyId('audio') ?? {};
+  return !!device && device === manager.me.local.getMobileAndroidDevice()?.id && state !== 'RINGING_INCOMING';
+}
+
 /** The call leaves the user's devices: those that carry it, or all that had a part in it. */
 export function releaseDevices({ mapOfDevicesStates }: CConversationContext, which: 'active' | 'all'): void {
   for (const [id, state] of Object.entries(mapOfDevicesStates)) {

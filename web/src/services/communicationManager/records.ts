@@ -75,6 +75,10 @@ export class CGSMConversationContext {
   callId: string | undefined;
   /** Somebody speaks on it. */
   isConnected: boolean;
+  /** The host shows it as a call of its own. */
+  isShown = false;
+  /** It has nothing to do with the server call in which the user is on his mobile. */
+  isPrivate = false;
 
   constructor(number: string, callState: 'incoming' | 'connected') {
     this.number = number;

@@ -84,7 +84,7 @@ export abstract class CommunicationState extends CManager<Events> {
     for (const record of [...records, this.sipContextsStorage, this.comMgr_callbackRequestsList]) clear(record);
     this.pending_sendIM.forget();
     // The phone's cellular call goes on, and is nobody's call at the server now.
-    if (this.gsmContext) this.gsmContext.callId = undefined;
+    if (this.gsmContext) Object.assign(this.gsmContext, { callId: undefined, isPrivate: true });
     this.paramsForJoinConf = NO_JOIN;
     this.ZUKMakeCall_RequestId = undefined;
     this.placedCall = undefined;

@@ -222,12 +222,14 @@ function beCalled(context: CConversationContext, { creator, zuk_dynCapabilities 
   showRinging(sipSessionId);
 }
 
-/** The phone's cellular line rings for the call, unless it carries another one or somebody speaks on it. */
+/** The phone's cellular line rings for the call, unless it carries another one, or rang before and another one did, too. */
 function takeCellularLine(context: CConversationContext): boolean {
   const { manager } = context;
   const { gsmContext } = manager;
   const carried = manager.getConversationContext(gsmContext?.callId);
   if (!gsmContext || gsmContext.isConnected || (carried && carried !== context)) return false;
+  const isRinging = ({ audioFsm, gsmId }: CConversationContext) => !gsmId && /^IncomingRing/.test(audioFsm.current);
+  if (Object.values(manager.conversationContexts).some(isRinging)) return false;
   gsmContext.callId = context.id;
   context.gsmId = gsmContext.gsmId;
   return true;

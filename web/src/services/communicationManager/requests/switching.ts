@@ -6,6 +6,7 @@ import { CZUKDisconnectedError } from '../../errorsHandler';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { activeDevice } from '../devices';
+import { keepCellularCallPrivate } from '../softphone/cellularCall';
 import { blockOf } from './blockedDevices';
 
 /** From one of the user's devices to another. */
@@ -23,6 +24,7 @@ export class Switching extends ManagerPart<CCommunicationManager> {
   switchDevice(callId: string, switchTo: string, _requestId?: string): void {
     const { manager } = this;
     const { library, root } = manager;
+    keepCellularCallPrivate(manager);
     const block = blockOf(manager, switchTo, { except: callId });
     if (block) this.manager.refuse(block, `switchDevice() : another call is in the way on the device ${switchTo}`);
     const isByExchange = library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8_1();

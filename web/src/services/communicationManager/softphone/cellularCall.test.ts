@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { Company } from '../../../../../dev/server/company';
+import { startCalling } from '../../../../../dev/testing/calling';
+import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { plugIn, startWithSoftphone } from '../../../../../dev/testing/softphone';
 
 /** What the host has heard since the last look, by the events' short names. */
@@ -69,4 +71,154 @@ test('another call takes the place of one whose end the phone has not told', asy
   tell('disconnected');
   // Nobody has seen it ring.
   expect(tell('connected')[0]).toMatchObject(['addParticipant', { newParticipantInfo: { type: 'ANONYMOUS' } }]);
+});
+
+/** Somebody whose company calls can come on his phone's own line. */
+async function startWithMobile() {
+  const company = new Company();
+  company.people.hire('al').devices.push({ type: 'MOBILE', id: 'mobile1', label: '', subType: '' });
+  const phone = await startCalling({ company });
+  const tell = listen(phone);
+  /** The calls that the host shows, each with the cellular line if it goes over it. */
+  const shown = new Map<unknown, string>();
+  /** The calls that ring, by their ids. A notice also goes with its cellular line. */
+  const notices = new Map<unknown, unknown>();
+  phone.onEvent(({ name, data: [info] }) => {
+    const { callId, gsmId, callState, localGSMUsed } = info as Readonly<Record<string, unknown>>;
+    const line = localGSMUsed ? ' on the cellular line' : '';
+    if (name === 'onComMg_callMediaOpened' && callId) shown.delete(gsmId);
+    if (callState) shown.set(callId ?? gsmId, callId ? `company${line}` : `private${line}`);
+    if (name === 'onComMg_closeCommunication') shown.delete(callId || gsmId);
+    if (name === 'onComMg_audioMediaInvitation') notices.set(callId ?? gsmId, gsmId);
+    if (name !== 'onComMg_closeInvitation') return;
+    for (const [id, line] of notices) if (id === callId || (gsmId && line === gsmId)) notices.delete(id);
+  });
+  return { ...phone, tell, shown: () => [...shown.values()], ringing: () => [...notices.keys()] };
+}
+type WithMobile = Awaited<ReturnType<typeof startWithMobile>>;
+const onMobile = (phone: WithMobile) => phone.company.calls.act('al', 'answer', { deviceId: 'mobile1' });
+
+/** Each brings him as far as his mobile rings, and gives what happens next. */
+const WAYS: Readonly<Record<string, (phone: WithMobile) => Promise<() => unknown>>> = {
+  async 'moves it there'({ talkTo, company }) {
+    await talkTo('bo');
+    return () => company.calls.act('al', 'switchDevice', { deviceId: '65000', otherDeviceId: 'mobile1' });
+  },
+  async 'answers there while the phone has no data'(phone) {
+    const { company } = phone;
+    company.reachable = false;
+    company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+    await seconds(1);
+    onMobile(phone);
+    return () => {
+      company.reachable = true;
+    };
+  },
+  async 'calls from there'({ company }) {
+    company.calls.act('al', 'makeCall', { deviceId: 'mobile1', callee: '5001' });
+    await seconds(1);
+    return () => company.calls.act('bo', 'answer');
+  },
+};
+
+const CASES = Object.entries(WAYS).flatMap(([way, begin]) =>
+  ['phone', 'server'].map((first) => [way, first, begin] as const),
+);
+test.each(CASES)(
+  'a company call is one call for whoever %s, when the %s tells of it first',
+  async (_way, first, begin) => {
+    const phone = await startWithMobile();
+    const { tell, shown, company } = phone;
+    const goOn = await begin(phone);
+    tell('incoming', '0305000');
+    if (first === 'phone') tell('connected');
+    goOn();
+    await seconds(60);
+    if (first === 'server') tell('connected');
+    expect(shown()).toEqual(['company on the cellular line']);
+    company.calls.act('bo', 'dropMe');
+    await seconds(1);
+    tell('disconnected');
+    expect(shown()).toEqual([]);
+  },
+);
+
+test.each<[string, (phone: WithMobile, begin: () => void) => unknown]>([
+  [
+    'begins while he talks on his mobile',
+    async (phone, begin) => {
+      await phone.callFrom('bo');
+      onMobile(phone);
+      await seconds(1);
+      begin();
+    },
+  ],
+  [
+    'begins while he has put somebody on hold there',
+    async (phone, begin) => {
+      await phone.callFrom('bo');
+      onMobile(phone);
+      phone.company.calls.act('al', 'hold');
+      await seconds(1);
+      begin();
+    },
+  ],
+  [
+    'goes on when he calls from there',
+    async (phone, begin) => {
+      begin();
+      phone.company.calls.act('al', 'makeCall', { deviceId: 'mobile1', callee: '5001' });
+      await seconds(1);
+      phone.company.calls.act('bo', 'answer');
+    },
+  ],
+  [
+    'goes on when he moves the other one',
+    async (phone, begin) => {
+      const callId = await phone.talkTo('bo');
+      begin();
+      phone.manager.switchDevice(callId, 'mobile1');
+    },
+  ],
+  [
+    'goes on when somebody else signs in',
+    async (phone, begin) => {
+      begin();
+      const { company, root } = phone;
+      company.people.hire('cy').devices.push({ type: 'MOBILE', id: 'mobile3', label: '', subType: '' });
+      company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5002' });
+      await seconds(1);
+      company.calls.act('cy', 'answer', { deviceId: 'mobile3' });
+      root.connectManager.logout();
+      await seconds(5);
+      await logIn(root, 'cy');
+    },
+  ],
+])('a private call stays one that %s', async (_name, live) => {
+  const phone = await startWithMobile();
+  const { tell, shown } = phone;
+  await live(phone, () => {
+    tell('incoming', '0701');
+    tell('connected');
+  });
+  await seconds(60);
+  expect(shown().sort()).toEqual(['company', 'private on the cellular line']);
+  tell('disconnected');
+  expect(shown()).toEqual(['company']);
+});
+
+test('of two calls that ring the line rings for the first, and its end leaves the other one ringing', async () => {
+  const phone = await startWithMobile();
+  const { tell, shown, ringing, company } = phone;
+  await phone.callFrom('bo');
+  tell('incoming', '5001');
+  const second = await phone.callFrom('cy');
+  onMobile(phone);
+  await seconds(1);
+  tell('connected');
+  expect(shown()).toEqual(['company on the cellular line']);
+  company.calls.act('bo', 'dropMe');
+  await seconds(1);
+  tell('disconnected');
+  expect([shown(), ringing()]).toEqual([[], [second]]);
 });

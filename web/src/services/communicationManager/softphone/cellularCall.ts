@@ -1,6 +1,8 @@
 import { logger } from '../../../infrastructure/logging';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
+import type { CConversationContext } from '../context';
+import { isOnMobile } from '../devices';
 import { CGSMConversationContext } from '../records';
 import { serverlessRights, showServerlessCall, strangerOf } from './serverlessCalls';
 
@@ -32,12 +34,12 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
   #ring(number: string): void {
     const { manager } = this;
     this.#replace(manager.gsmContext);
-    const cellular = new CGSMConversationContext(number, 'incoming');
-    manager.gsmContext = cellular;
+    const cellular = this.#begin(number, 'incoming');
     const { gsmId } = cellular;
     const contexts = Object.values(manager.conversationContexts);
     const waiting = contexts.find(({ audioFsm }) => audioFsm.current === 'IncomingRingInProgress');
     if (!waiting) {
+      cellular.isShown = true;
       const callerInfo = { ...strangerOf(number), isAnonymous: false };
       const capabilities = serverlessRights(true);
       manager.announce('onComMg_audioMediaInvitation', [{ callerInfo, capabilities, participants: [], gsmId }]);
@@ -54,6 +56,17 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
     waiting.audioFsm.ev_sip_ringing(leg.creator);
   }
 
+  /** A call that begins when the user is on his mobile already is another one. */
+  #begin(number: string, state: CGSMConversationContext['callState']): CGSMConversationContext {
+    const { manager } = this;
+    const cellular = new CGSMConversationContext(number, state);
+    cellular.isPrivate = Object.values(manager.conversationContexts).some(
+      (context) => !context.gsmId && /^(Conversation|Hold)$/.test(context.MDWCallState) && isOnMobile(context),
+    );
+    manager.gsmContext = cellular;
+    return cellular;
+  }
+
   /** The host still shows a private call in which the user has spoken. */
   #replace(former: CGSMConversationContext | undefined): void {
     if (!former) return;
@@ -66,10 +79,16 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
 
   #connect(): void {
     const { manager } = this;
-    manager.gsmContext ??= new CGSMConversationContext(HIDDEN, 'connected');
-    const cellular = manager.gsmContext;
+    const cellular = manager.gsmContext ?? this.#begin(HIDDEN, 'connected');
     cellular.isConnected = true;
     if (manager.getConversationContext(cellular.callId)) return;
+    const contexts = Object.values(manager.conversationContexts);
+    const carried = contexts.find((context) => context.callMediaAlreadyOpened && takeCellularCall(context));
+    if (carried) {
+      manager.sendOnUpdateCommunication(carried.id, carried.MDWCallState);
+      return;
+    }
+    cellular.isShown = true;
     const { participantManager } = manager.root;
     const remoteParty = participantManager.serializeParticipant(participantManager.party(cellular.number));
     showServerlessCall(manager, { gsmId: cellular.gsmId, newcomers: [remoteParty, manager.me.json], remoteParty });
@@ -82,8 +101,7 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
     if (!gsmId) return;
     const context = manager.getConversationContext(callId);
     if (!context) {
-      manager.closeCallToastNotification('', '', gsmId);
-      manager.sendOnCloseCommunicationEvent('', 0, gsmId);
+      closeAlone(manager, gsmId);
       return;
     }
     if (context.gsmId !== gsmId) {
@@ -99,4 +117,31 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
     if (conversation.call.getMyId('audio')) manager.sendOnUpdateCommunication(id, 'Conversation');
     else audioFsm.ev_dropped();
   }
+}
+
+/** Ends what the host shows of a cellular call by itself. */
+function closeAlone(manager: CCommunicationManager, gsmId: number): void {
+  manager.closeCallToastNotification('', '', gsmId);
+  manager.sendOnCloseCommunicationEvent('', 0, gsmId);
+}
+
+/**
+ * When the user is on his mobile in a server call, the connected cellular call is its line. Gives whether it becomes so now.
+ * The host shows it by itself no longer: it is told so, unless what it hears next of the server call names the cellular one.
+ */
+export function takeCellularCall(context: CConversationContext, isNamedNext = false): boolean {
+  const { id, manager } = context;
+  const { gsmContext } = manager;
+  if (!gsmContext?.isConnected || gsmContext.isPrivate || context.gsmId || !isOnMobile(context)) return false;
+  if (manager.getConversationContext(gsmContext.callId)) return false;
+  if (gsmContext.isShown && !isNamedNext) closeAlone(manager, gsmContext.gsmId);
+  gsmContext.isShown = false;
+  gsmContext.callId = id;
+  context.gsmId = gsmContext.gsmId;
+  return true;
+}
+
+/** Something begins that doesn't concern the cellular call in which the user talks. */
+export function keepCellularCallPrivate({ gsmContext }: CCommunicationManager): void {
+  if (gsmContext?.isConnected) gsmContext.isPrivate = true;
 }
