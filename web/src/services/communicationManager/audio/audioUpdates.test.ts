@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { startAtComputer } from '../../../../../dev/testing/calling';
+import { startAtComputer, startAtDeskPhone } from '../../../../../dev/testing/calling';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 import type { AudioState } from './audioMachine';
@@ -121,6 +121,25 @@ test('a call that is transferred while it rings still shows at a PYX user', asyn
   // The caller is still there.
   expect(await without('5002', 'jeb.cause=TRANSFERRED')).toBe('IncomingRingInProgress');
   expect(await without('5001', 'jeb.cause=TRANSFERRED')).toBe('IncomingRing');
+});
+
+test('it shows again once his connection is back', async () => {
+  const { company, manager } = await startAtDeskPhone();
+  const { calls } = company;
+  const lastOf = (login: string) => calls.callsOf(login).at(-1)?.callRef;
+  calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5001' });
+  await seconds(1);
+  calls.act('bo', 'answer');
+  const heldCallRef = lastOf('bo');
+  calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  calls.act('bo', 'transfer', { activeCallRef: lastOf('bo'), heldCallRef });
+  const states = () => Object.values(manager.conversationContexts).map(({ audioFsm }) => audioFsm.current);
+  await seconds(1);
+  expect(states()).toEqual(['IncomingRing']);
+  company.session.pipe?.cut();
+  await seconds(60);
+  expect(states()).toEqual(['IncomingRing']);
 });
 
 test('a call that the user has given up meanwhile is dropped as it begins', async () => {

@@ -37,7 +37,12 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
       const code = codeOf(leg);
       if (code === LegCode.connected) return audioFsm.ev_established();
       if (code !== LegCode.alerting) continue;
-      if (isCalled) return beCalled(context, leg);
+      if (isCalled) {
+        beCalled(context, leg);
+        // After a break nothing more may be told of it.
+        ringWithoutCaller(context, call);
+        return;
+      }
       if (!leg.zuk_dynCapabilities) continue;
       audioFsm.ev_callInitiated();
       // Who is called may be in the same update: the user was sent on to him, or has just signed in.
@@ -118,7 +123,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
       if (own && hasAudio(call, own.creator)) return ring(context, own.creator);
       context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = true;
     }
-    if (me.isPyx && own && hasCallerLeft(context, call, own)) ring(context, own.userid);
+    ringWithoutCaller(context, call);
   },
 
   IncomingRing(context, call, legs) {
@@ -241,12 +246,14 @@ function ring(context: CConversationContext, callerId: string | undefined): void
   context.audioFsm.ev_sip_ringing(callerId);
 }
 
-/** His notice waits for a caller who has transferred the call meanwhile. */
-function hasCallerLeft(context: CConversationContext, call: CCall, { creator }: CCallLeg): boolean {
+/** The notice of a PYX user may wait for a caller who has transferred the call meanwhile. */
+function ringWithoutCaller(context: CConversationContext, call: CCall): void {
+  const { me, root } = context.manager;
+  const own = call.getMyId('audio');
   const removed = call['jeb.removedParticipantId'];
-  if (!context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived || !removed) return false;
-  const party = context.manager.root.participantManager.party(removed);
-  return call['jeb.cause'] === 'TRANSFERRED' && isSameId(party?.userid, creator);
+  if (!me.isPyx || !own || !removed || !context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived) return;
+  const hasLeft = isSameId(root.participantManager.party(removed)?.userid, own.creator);
+  if (call['jeb.cause'] === 'TRANSFERRED' && hasLeft) ring(context, own.userid);
 }
 
 // He talks
