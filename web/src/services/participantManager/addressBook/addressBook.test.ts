@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest';
-import type { PhoneContact } from '../../../../../dev/addressBook';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { type PhoneContact, searched } from '../../../../../dev/addressBook';
 import { logIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { RecordingHost } from '../../../../../dev/testing/platform';
 import type { ParticipantInfo } from '../participant';
@@ -147,6 +150,42 @@ test('after a sign-in the known are looked up one after the other, and a caller 
   await seconds(10);
   expect([searches(), names()]).toEqual([['0892'], []]);
   expect(people.serializeParticipant(people.party('0892'), true)?.firstName).toBe('Ann');
+});
+
+test("after a start a caller's name waits for nobody else's, and theirs come later", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { root, company } = await startSignedIn({ folder });
+  const numbers = Array.from({ length: 10 }, (_, index) => String(310 + index));
+  const { buddies } = root.participantManager.library;
+  buddies.addUsers(numbers.map((number) => ({ userid: `+49304444${number}`, type: 'phone' })));
+  for (const number of numbers) company.history.add('al', { others: [`000893333${number}`] });
+  await seconds(1);
+  root.connectManager.logout();
+  await seconds(1);
+
+  // The phone takes its time, and answers one question after the other.
+  const host = new RecordingHost();
+  const numbersByName = { Ann: '0891234567', Ben: '000893333319', Eva: '+49304444319' };
+  const contacts = Object.entries(numbersByName).map(([name, home]) => contact(name, name, { home }));
+  let isFreeAt = 0;
+  host.call = (onSuccess, _onFailure, _component, action, args) => {
+    isFreeAt = Math.max(isFreeAt, Date.now()) + 200;
+    setTimeout(() => onSuccess?.(searched(contacts, action, args)), isFreeAt - Date.now());
+  };
+  const { root: phone, events } = await startSignedIn('participantManager', { company, folder, host });
+  const names = () =>
+    new Set(
+      events()
+        .map(([, data]) => (data as Told).participant?.firstName)
+        .filter(Boolean),
+    );
+  names();
+  phone.participantManager.party(numbersByName.Ann);
+  await seconds(1);
+  expect(names()).toEqual(new Set(['Ann']));
+  await seconds(60);
+  expect(names()).toEqual(new Set(['Ben', 'Eva']));
 });
 
 test("the desktop's contacts are looked through by every key, and the host hears what has changed", async () => {

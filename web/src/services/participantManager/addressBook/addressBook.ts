@@ -1,6 +1,8 @@
+import { clear, type KeyedRecord, keyedRecord } from '../../../infrastructure/data';
 import { freshTime } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import { continued, operation } from '../../../infrastructure/operation';
+import { isUnhurried } from '../../../infrastructure/unhurried';
 import { Backlog } from '../../backlog';
 import { desktopContacts } from '../../hostServices';
 import { isAnonymousParticipant } from '../../identity';
@@ -15,28 +17,54 @@ const LIFETIME = 600_000;
 /** Milliseconds. Whoever is being announced is told of first. */
 const DESKTOP_DELAY = 5;
 
+/** Somebody whom nobody waits for. */
+interface LookUp {
+  readonly key: string;
+  participant: CParticipant;
+  /** The host is to hear of what is found. */
+  sendUpdateEvent: boolean;
+}
+
 /** Looking people up in the device's address book, now and then. What it answers goes out as an event. */
 export class AddressBook extends ManagerPart<CParticipantManager> {
-  readonly #unhurried = new Backlog<CParticipant>(this.manager, (participant, done) => {
+  /** Until the address book has answered. */
+  readonly #lookUps = keyedRecord<LookUp>();
+  readonly #unhurried = new Backlog<LookUp>(this.manager, ({ key, participant, sendUpdateEvent }, done) => {
+    const end = () => {
+      delete this.#lookUps[key];
+      done();
+    };
     // He may have called meanwhile.
-    if (this.#isDue(participant)) this.#lookUp(participant, false, done);
-    else done();
+    if (this.#isDue(participant)) this.#lookUp(participant, sendUpdateEvent, end);
+    else end();
   });
 
   override forgetUser(): void {
+    clear(this.#lookUps);
     this.#unhurried.clear();
   }
 
-  /** Looks somebody up whom the address book hasn't been asked for lately: at once where the host is to hear of it. */
+  /**
+   * Looks somebody up whom the address book hasn't been asked for lately: at once where the host waits to hear of it. After a
+   * start there may be hundreds of whom it is to hear some time.
+   */
   @operation('participant', 'sendUpdateEvent')
   updateNativeUserOfParticipant(participant: CParticipant | undefined, sendUpdateEvent: boolean): void {
     if (!participant) {
       logger.warn(this.logCategory, 'updateNativeUserOfParticipant without participant');
       return;
     }
+    const earlier = heldOf(this.#lookUps, participant);
+    if (earlier) earlier.sendUpdateEvent ||= sendUpdateEvent;
     if (!this.#isDue(participant)) return;
-    if (sendUpdateEvent) this.#lookUp(participant, true);
-    else this.#unhurried.add(participant);
+    if (sendUpdateEvent && !isUnhurried()) {
+      this.#lookUp(participant, true);
+      return;
+    }
+    const lookUp = earlier ?? { key: keyOf(participant) ?? '', participant, sendUpdateEvent };
+    lookUp.participant = participant;
+    this.#lookUps[lookUp.key] = lookUp;
+    this.#unhurried.add(lookUp);
   }
 
   #isDue(participant: CParticipant): boolean {
@@ -103,7 +131,9 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
     const take = continued(this, ([nativeUser]: CNativeUser[]) => {
       if (!nativeUser) searchNext();
       else {
-        const found = { nativeUser, participant, requestId, sendUpdateEvent };
+        // The host may have been told of him meanwhile.
+        const isAwaited = sendUpdateEvent || !!heldOf(this.#lookUps, participant)?.sendUpdateEvent;
+        const found = { nativeUser, participant, requestId, sendUpdateEvent: isAwaited };
         manager.announce('onParticipantMgr_nativeUserUpdate', [found]);
         done();
       }
@@ -113,9 +143,8 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
 
   /** What the address book has of somebody, or the note that it has nothing. */
   @operation('participant')
-  getValidOrEmptyNativeUserOfParticipant({ id, phoneNumber, userid }: ParticipantInfo): CNativeUser | undefined {
-    const { nativeUsersByParticipantId: contacts } = this.manager;
-    return contacts[id ?? ''] ?? contacts[phoneNumber ?? ''] ?? contacts[userid ?? ''];
+  getValidOrEmptyNativeUserOfParticipant(participant: ParticipantInfo): CNativeUser | undefined {
+    return heldOf(this.manager.nativeUsersByParticipantId, participant);
   }
 
   @operation('participant')
@@ -128,4 +157,9 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
 /** Under which the contact of somebody is kept. */
 export function keyOf({ id, phoneNumber, userid }: ParticipantInfo): string | undefined {
   return id || phoneNumber || userid;
+}
+
+/** What is held of somebody under any of his keys. */
+function heldOf<T>(records: KeyedRecord<T>, { id, phoneNumber, userid }: ParticipantInfo): T | undefined {
+  return records[id ?? ''] ?? records[phoneNumber ?? ''] ?? records[userid ?? ''];
 }

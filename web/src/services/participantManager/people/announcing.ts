@@ -1,5 +1,6 @@
 import { logger } from '../../../infrastructure/logging';
 import { operation } from '../../../infrastructure/operation';
+import { unhurried } from '../../../infrastructure/unhurried';
 import { userIdKey } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipantManager } from '..';
@@ -65,7 +66,8 @@ export class Announcing extends ManagerPart<CParticipantManager> {
   /** Tells what has become of a favourite. One that is removed has been told of before. */
   announceFavourite(participant: CParticipant, from: FavouriteChange, requestId?: string): void {
     const { manager } = this;
-    const json = manager.serializeParticipant(participant, false, true);
+    // A sign-in brings all favourites.
+    const json = unhurried(() => manager.serializeParticipant(participant, false, true), !requestId);
     const isNew = from !== 'deletedFavourite' && this.addInParticipantAdded(participant);
     const event = isNew ? 'onParticipantMgr_participantAdd' : 'onParticipantMgr_participantUpdate';
     manager.announce(event, [{ participant: json, from, ...(requestId && { requestId }) }]);
