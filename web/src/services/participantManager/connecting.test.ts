@@ -1,4 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { line } from '../../../../dev/server/sessionServer';
 import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 
 const BO = 'bo@example.com';
@@ -88,4 +92,32 @@ test('a contact that changes in the phone is looked up again at once', async () 
   await seconds(1);
   expect(heard()).toContain('participantUpdate UNKNOWN');
   expect(people.serializeParticipant(people.party('0891234567'))).toMatchObject({ firstName: 'Zora' });
+});
+
+test('somebody of another company can be written to after a restart, and the host hears only of whom it knows', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { company } = al;
+  const start = async () => {
+    al = await startSignedIn('participantManager', { company, folder });
+    people = al.root.participantManager;
+  };
+  await start();
+  for (const address of ['ann@x.org', 'ben@x.org']) people.party(address);
+  await seconds(1);
+
+  await start();
+  people.serializeParticipant(people.party('ann@x.org'));
+  heard();
+  company.session.pushTo('al', 'SetFederatedServer', 'server_name=s', 'domain_name=x.org');
+  await seconds(1);
+  const news = al.events().filter(([name]) => name === 'onParticipantMgr_participantUpdate');
+  expect(news).toMatchObject([
+    [expect.anything(), { participant: { userid: 'ann@x.org', imCapabilities: { imQOR: true } } }],
+  ]);
+
+  company.session.welcome(() => [line('SetFederatedServer', 'server_name=s', 'domain_name=x.org')]);
+  await start();
+  expect(people.getInfoParticipant('ben@x.org')?.imCapabilities).toMatchObject({ imQOR: true, imMain: 'ben@x.org' });
+  expect(JSON.stringify(al.events())).not.toContain('@x.org');
 });

@@ -5,7 +5,7 @@ import { unhurried } from '../../infrastructure/unhurried';
 import { isPhoneNumber } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { SystemParameters } from '../systemManager';
-import type { CParticipantManager } from '.';
+import type { CParticipant, CParticipantManager } from '.';
 
 const RULE_REQUEST = 'CParticipantManager::onConnectionMgr_ConnectSuccess : getDialingRule request';
 
@@ -37,6 +37,9 @@ export class Connecting extends ManagerPart<CParticipantManager> {
       ({ parameters }) => this.#takeBridges(parameters),
       { name: 'takeBridges' },
     );
+    manager.hear(systemManager, 'onSystemMgr_systemParametersChange', () => this.#takeFederatedDomains(), {
+      name: 'takeFederatedDomains',
+    });
     const purgeLater = ({ key }: { key: string }) => {
       const purge = manager.library.user.whileCurrent(continued(this, () => this.#purge()));
       if (key === 'APPLICATION_READY') setTimeout(purge, PURGE_DELAY);
@@ -65,6 +68,8 @@ export class Connecting extends ManagerPart<CParticipantManager> {
       manager.getRights();
       manager.askProfile();
     }
+    // The first event of the system parameters waits for the conferencing service, which may not answer.
+    this.#takeFederatedDomains();
     manager.askDialingRule(RULE_REQUEST);
     localParticipant.devices = zukProtocol.getUserDevices();
     manager.takeLocalUser();
@@ -111,14 +116,30 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     }
   }
 
+  /** Those who were known before the server has named the other companies can be written to there from now on. */
+  #takeFederatedDomains(): void {
+    const { manager } = this;
+    const isThere = (address?: string) => manager.root.systemManager.isThisUrlInFedaratedDomains(address);
+    for (const participant of this.#known()) {
+      const { imCapabilities, userid, email } = participant;
+      if (imCapabilities.imQOR || !(isThere(userid) || isThere(email))) continue;
+      manager.updateIMCapabilities(participant);
+      if (manager.isParticipantAdded(participant)) manager.sendEventOfUpdatedParticipant(participant);
+    }
+  }
+
+  /** Whoever is kept, some of them more than once. */
+  #known(): CParticipant[] {
+    const { participantsInfoByPhoneNumber, participantsInfoByUserid, participantsInfoByLoginName } = this.manager;
+    return [participantsInfoByPhoneNumber, participantsInfoByUserid, participantsInfoByLoginName].flatMap((known) =>
+      Object.values(known),
+    );
+  }
+
   /** Whoever the host hasn't been shown lately leaves the store. He stays in memory. */
   #purge(): void {
     const { manager } = this;
-    const known = [
-      manager.participantsInfoByPhoneNumber,
-      manager.participantsInfoByUserid,
-      manager.participantsInfoByLoginName,
-    ].flatMap((participants) => Object.values(participants));
+    const known = this.#known();
     const used = new Set(known.filter(({ wasUsed }) => wasUsed).map(({ id }) => id));
     const unused = known.filter(({ id }) => !used.has(id));
     for (const participant of unused) participant.wasRemovedFromLocalStorage = true;

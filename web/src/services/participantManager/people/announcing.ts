@@ -83,18 +83,25 @@ export class Announcing extends ManagerPart<CParticipantManager> {
   /** Notes that the host is told of somebody. True when it didn't know him by any of his keys. */
   addInParticipantAdded(participant: CParticipant, isPendingToDelete = false): boolean {
     if (participant.isLoggedUser()) return false;
-    const { participantAdded } = this.manager;
-    const keys = [participant.id, participant.phoneNumber, participant.userid].filter((key) => !!key) as string[];
-    const isKnown = keys.some((key) => participantAdded[userIdKey(key)]);
-    if (isKnown && !isPendingToDelete) return false;
-    for (const key of keys) participantAdded[userIdKey(key)] = true;
+    if (!isPendingToDelete && this.isParticipantAdded(participant)) return false;
+    const keys = announcedKeysOf(participant);
+    for (const key of keys) this.manager.participantAdded[key] = true;
     return keys.length > 0;
+  }
+
+  /** Whether the host has been told of somebody. */
+  isParticipantAdded(participant: CParticipant): boolean {
+    return announcedKeysOf(participant).some((key) => this.manager.participantAdded[key]);
   }
 
   #recordOf(info: ParticipantInfo | undefined): CParticipant | undefined {
     const id = idOf(info);
     return id ? this.manager.newParticipant(id, info) : undefined;
   }
+}
+
+function announcedKeysOf({ id, phoneNumber, userid }: CParticipant): string[] {
+  return [id, phoneNumber, userid].flatMap((key) => (key ? userIdKey(key) : []));
 }
 
 function idOf(info: ParticipantInfo | undefined): string | undefined {
