@@ -193,6 +193,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
   #onRequest(buddy: CUser): void {
     const { manager } = this;
     const { userid, loginName: login, email, firstName, lastName, displayName: nickname, avatar: imgSrc } = buddy;
+    manager.goOnFollowing(userid);
     if (!userid || !manager.root.systemManager.isThisUrlInFedaratedDomains(userid)) {
       if (userid && login) manager.library.buddies.acceptOrBlockUser(userid, false, false);
       else {

@@ -125,7 +125,7 @@ export class PresenceQueries extends ManagerPart<CParticipantManager> {
     const { userid, phoneNumber } = participant ?? {};
     if (userid) {
       request.addInfos.participant = { userid, phoneNumber };
-      manager.library.buddies.requestPresenceByUserId(userid);
+      manager.askForPresence(userid);
     } else {
       manager.completingParticipantWithKVuser(participantInfo, PRESENCEWITHCOMPLETEUSER_REQUESTNAME + requestId);
     }

@@ -97,6 +97,38 @@ test('many are followed with one question for each, and whoever could not be fou
   expect(al.company.session.commands.map(({ action }) => action).indexOf('set_presence')).toBe(1);
 });
 
+test('a followed presence stays current, whoever else asks for it', async () => {
+  const bo = await startSignedIn({ company: al.company, login: 'bo' });
+  const change = async (presence: string) => {
+    const { server } = bo.root.participantManager.library;
+    server.send(undefined, undefined, 'set_presence', { presence: [`_user:any:${presence}`] });
+    await seconds(1);
+    return people.getInfoParticipant(BO)?.presence;
+  };
+  people.party(BO);
+  await seconds(1);
+  // By the other login only the directory knows him.
+  al.company.web.soap('ZukContactProfile', 'getContactProfile', { loginName: 'bo', officePhone: '5001', email: BO });
+  for (const [presence, login] of [
+    ['busy', 'bo'],
+    ['away', 'robert'],
+  ] as const) {
+    people.subscribePresence({ userid: BO });
+    people.getCollaborationPresence({ login }, 'p');
+    await seconds(1);
+    expect(await change(presence)).toBe(presence);
+    people.unSubscribePresence({ userid: BO });
+    await seconds(1);
+  }
+  people.subscribePresence({ userid: BO });
+  await seconds(1);
+  news();
+  bo.root.participantManager.createFavourite({ type: 'USER', userid: 'al@example.com' });
+  await seconds(1);
+  expect(news().asked).toEqual([`${BO} 0`, `${BO} 900`]);
+  expect(await change('busy')).toBe('busy');
+});
+
 test('nobody is followed without a name, or where the server is too old for it', async () => {
   people.subscribePresence(undefined);
   people.unSubscribePresence({});

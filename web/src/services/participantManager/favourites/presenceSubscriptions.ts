@@ -80,6 +80,16 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     manager.announce('onParticipantMgr_participantUpdate', [{ participant: json, from: '_unSubscribePresence' }]);
   }
 
+  /** Asks for somebody's presence. The latest question says how long the server goes on telling: he may be followed. */
+  askForPresence(userid: string): void {
+    this.manager.library.buddies.requestPresenceByUserId(userid, this.isPresenceSubscribed(userid) ? LEASE : 0);
+  }
+
+  /** Asks again for somebody who is followed, after the data model has asked for him by itself. */
+  goOnFollowing(userid: string | undefined): void {
+    if (userid && this.isPresenceSubscribed(userid)) this.#follow(userIdKey(userid));
+  }
+
   /** Asks for all presences that are followed, and again before the server stops telling of them. */
   @operation()
   requestPresenceFromQad(): void {

@@ -166,7 +166,7 @@ export class CompanyUsers extends ManagerPart<CParticipantManager> {
         // One question to the session server, and the answer to one query.
         const { userid, phoneNumber } = colleague;
         query.addInfos.participant = { userid, phoneNumber };
-        manager.library.buddies.requestPresenceByUserId(userid);
+        manager.askForPresence(userid);
         return;
       }
       manager.pendingApiRequests.complete(query.requestId);
