@@ -181,8 +181,11 @@ export class FavouritesTable extends UserRecords {
 
   #merge(user: CUser, record: FavouriteRecord): void {
     const { userid, type } = record;
-    fill(user, detailsOf(record), { missing: DETAILS });
-    const details = Object.fromEntries(entries.map(([field, name]) => [name, user[field] || record[name]]));
+    // The server may have told meanwhile that he has given his number up.
+    const isNumberTold = Object.hasOwn(user.zukData, 'officePhone');
+    const stored = isNumberTold ? { ...record, phoneNumber: undefined } : record;
+    fill(user, detailsOf(stored), { missing: DETAILS });
+    const details = Object.fromEntries(entries.map(([field, name]) => [name, user[field] || stored[name]]));
     const merged: FavouriteRecord = { userid: userid.toLowerCase(), type, ...details };
     if (!user.officePhone && !user.userid?.includes('@')) user.officePhone = user.userid ?? '';
     const isChanged = merged.userid !== userid || entries.some(([, name]) => merged[name] !== record[name]);

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { Reply } from '../../../../../dev/server';
 import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CUser } from '../../../infrastructure/model/contacts';
 import type { ParticipantInfo } from '../participant';
@@ -59,6 +60,37 @@ test('a favourite is found by what the host knows, changes, goes, and comes back
   expect(heard()).toEqual([['participantUpdate deletedFavourite d', BO, '5001', 'USER', false]]);
   expect(people.party(BO)).toMatchObject({ type: 'USER', isFavourite: false, canonicalNumber: '5001' });
 });
+
+test.each([
+  ['one by one', (reply: Reply) => reply],
+  ['all at once', atOnce],
+])(
+  'the desk number that a favourite has given up while the app was closed is gone, where he is told %s',
+  async (_name, told) => {
+    const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    await start({ folder });
+    const { company } = al;
+    people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });
+    await seconds(1);
+    company.people.hire('bo', { officePhone: '' });
+    const handle = company.handle.bind(company);
+    company.handle = (request, reply) => handle(request, told(reply));
+    await start({ folder, company });
+    const card = people.serializeParticipant(people.getFavourite(BO) ?? undefined);
+    expect(card).toMatchObject({ login: 'bo', mobileNumberList: [{ number: '+491701' }] });
+    expect(JSON.stringify(card)).not.toContain('5001');
+  },
+);
+
+/** Lines that come together, as they do over a network, are heard before the store answers. */
+function atOnce(reply: Reply): Reply {
+  const pieces: unknown[] = [];
+  const write = (piece: string | Uint8Array) => {
+    if (pieces.push(piece) === 1) setTimeout(() => reply.write(pieces.splice(0).join('')));
+  };
+  return { ...reply, write };
+}
 
 test('a number is kept as a favourite, and becomes somebody met when it goes', async () => {
   people.party('000491234567');

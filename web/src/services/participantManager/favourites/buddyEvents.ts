@@ -259,9 +259,12 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     const { manager } = this;
     const favourite = participantOf(buddy, occasion);
     const { type, phoneNumber } = favourite;
-    if (phoneNumber && type === 'USER') {
-      buddy.canonicalNumber = phoneNumber;
-      buddy.dialableNumber = phoneNumber;
+    // A colleague's own number is the same in each form. He may have given it up.
+    if (type === 'USER') {
+      for (const record of [buddy, favourite]) {
+        record.canonicalNumber = phoneNumber;
+        record.dialableNumber = phoneNumber;
+      }
     }
     if (phoneNumber && type === 'FEDERATED_USER') manager.library.buddies.usersByOfficePhone[phoneNumber] = buddy;
     manager.updateIMCapabilities(favourite);
