@@ -75,3 +75,23 @@ test('whoever is removed at another phone during a break is no contact afterward
   expect([Object.keys(here?.users ?? {}), Object.keys(here?.groups ?? {})]).toEqual([[BO, 'cy@example.com'], ['~']]);
   expect(deleted.mock.calls).toEqual([['+4930']]);
 });
+
+test('whose only group is deleted at another phone is no contact after the next sign-in, and can be added again', async () => {
+  const { root, company } = await startSignedIn();
+  const { root: other } = await startSignedIn({ company });
+  const { participantManager: people } = root;
+  const { buddies } = people.library;
+  const [team, rest] = [new CGroup('Team'), new CGroup('Rest')];
+  buddies.addUsers([{ userid: BO, type: 'user' }], [team]);
+  buddies.addUsers([{ userid: 'cy@example.com', type: 'user' }], [rest]);
+  await seconds(1);
+  other.participantManager.library.buddies.deleteGroups([team, rest]);
+  await seconds(1);
+  company.session.pipesOf('al')[0]?.end();
+  other.participantManager.library.buddies.addUsers([{ userid: 'cy@example.com', type: 'user' }]);
+  await seconds(60);
+  expect(Object.keys(buddies.users)).toEqual(['cy@example.com']);
+  people.createFavourite({ type: 'USER', userid: BO });
+  await seconds(1);
+  expect(people.getFavourite(BO)?.isFavourite).toBe(true);
+});

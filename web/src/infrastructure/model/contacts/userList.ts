@@ -226,7 +226,9 @@ export class CUserList extends ContactCommands {
   #awaitAll(): void {
     for (const name of Object.keys(this.groups)) this.#cache.awaitGroup(name);
     for (const user of Object.values(this.users)) {
-      for (const name of Object.keys(user.groups)) this.#cache.awaitUser(user, name);
+      const names = Object.keys(user.groups);
+      // His only group may have been deleted.
+      for (const name of names.length ? names : ['']) this.#cache.awaitUser(user, name);
     }
   }
 
