@@ -1,6 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../../dev/server/webServices';
-import { logIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { logIn, type Middleware, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+
+type Root = Middleware['root'];
+
+async function signInAs(root: Root, user: string): Promise<void> {
+  root.connectManager.logout();
+  await seconds(1);
+  await logIn(root, user);
+}
 
 test('all who look for somebody wait for one record, which keeps what was told of him meanwhile', async () => {
   const { root, company } = await startSignedIn();
@@ -84,4 +92,28 @@ test.each([
   company.session.pipe?.cut();
   await seconds(60);
   expect(await callAgain()).toEqual(['Bobby', 3, true]);
+});
+
+test('whoever calls before the dialing rule has come is a colleague all the same', async () => {
+  const { root, company } = await startSignedIn();
+  const people = root.participantManager;
+  await seconds(1);
+  vi.spyOn(people.library.zukProtocol, 'getDialingRule').mockImplementation(() => {});
+  const namesAsked = async () => {
+    const asked = company.requests.length;
+    const numbers = ['5001', '0891234567'];
+    for (const number of numbers) people.party(number);
+    await seconds(1);
+    expect(numbers.map((number) => people.party(number))).toMatchObject([
+      { login: 'bo' },
+      { canonicalNumber: '+0891234567' },
+    ]);
+    const profiles = company.requests.slice(asked).filter(({ body }) => body.includes('getContactProfile'));
+    return numbers.filter((number) => profiles.some(({ body }) => body.includes(number)));
+  };
+  // He has never had a rule on this phone: the directory may know any number.
+  await signInAs(root, 'cy');
+  expect(await namesAsked()).toEqual(['5001', '0891234567']);
+  await signInAs(root, 'al');
+  expect(await namesAsked()).toEqual(['5001']);
 });

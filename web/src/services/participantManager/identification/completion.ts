@@ -4,7 +4,7 @@ import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
 import { isUnhurried, unhurried } from '../../../infrastructure/unhurried';
 import type { ContactProfile } from '../../../infrastructure/ZUK/ZUKContactProfile';
-import { type Identity, type IdentityKind, userIdKey } from '../../identity';
+import { type Identity, type IdentityKind, isKVPhoneNumber, userIdKey } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import { askCanonical, askDialable } from '../../numbers';
 import type { CParticipantManager } from '..';
@@ -58,8 +58,14 @@ export class Completion extends ManagerPart<CParticipantManager> {
     const { looksNoNumbersUp } = this.manager.root.traits;
     if (type !== 'phoneNumber') search.askDirectory();
     else if (looksNoNumbersUp) search.takeNumberAsItIs();
-    else if (this.manager.isKVPhoneNumber(ident)) search.askDirectory();
+    else if (this.#mayBeInside(ident)) search.askDirectory();
     else search.addOtherForms();
+  }
+
+  /** Until the server has told the dialing rule, the stored one counts. Without any the directory may know each number. */
+  #mayBeInside(number: string): boolean {
+    const { dialingRules } = this.manager.root.systemManager;
+    return !dialingRules.externalPrefixRule || isKVPhoneNumber(number, dialingRules);
   }
 }
 
