@@ -3,11 +3,20 @@ import { Refusal } from '../../../../../dev/server/webServices';
 import { logIn, type Middleware, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 
 type Root = Middleware['root'];
+type People = Root['participantManager'];
+
+const [BO, DEE] = ['bo@example.com', 'dee@example.com'];
 
 async function signInAs(root: Root, user: string): Promise<void> {
   root.connectManager.logout();
   await seconds(1);
   await logIn(root, user);
+}
+
+/** Another user has had the phone: he starts with what the store has of people. */
+async function comeBack(root: Root): Promise<void> {
+  await signInAs(root, 'cy');
+  await signInAs(root, 'al');
 }
 
 test('all who look for somebody wait for one record, which keeps what was told of him meanwhile', async () => {
@@ -116,4 +125,55 @@ test('whoever calls before the dialing rule has come is a colleague all the same
   expect(await namesAsked()).toEqual(['5001', '0891234567']);
   await signInAs(root, 'al');
   expect(await namesAsked()).toEqual(['5001']);
+});
+
+test.each<[string, (people: People) => void, string[]]>([
+  ['himself', (people) => people.getZUKParticipant(BO, 'userid'), ['bo']],
+  [
+    'after its new holder',
+    (people) => void [DEE, BO].map((id) => people.getZUKParticipant(id, 'userid')),
+    ['bo', 'dee'],
+  ],
+  ['by his new number', (people) => void people.party('4001'), ['bo']],
+  ['for the host', (people) => people.completingParticipantWithKVuser({ phoneNumber: '4001' }), ['bo']],
+])("a colleague's former number leads to its new holder once he is found %s", async (_name, find, found) => {
+  const { root, company } = await startSignedIn();
+  const people = root.participantManager;
+  await seconds(1);
+  people.party('5001');
+  await seconds(1);
+  company.people.hire('bo', { officePhone: '4001' });
+  company.people.hire('dee', { officePhone: '5001' });
+  const holders = () =>
+    ['4001', '000491701', BO, '5001'].flatMap((text) => people.getInfoParticipant(text)?.login ?? []);
+  const known = ['bo', 'bo', 'bo', ...found.slice(1)];
+  find(people);
+  await seconds(1);
+  expect(holders()).toEqual(known);
+  await comeBack(root);
+  expect(holders()).toEqual(known);
+  people.party('5001');
+  await seconds(1);
+  expect(holders()).toEqual(['bo', 'bo', 'bo', 'dee']);
+});
+
+test('a colleague who has been given his first number, or none, is known so after a restart', async () => {
+  const { root, company } = await startSignedIn();
+  const people = root.participantManager;
+  company.people.hire('dee', { officePhone: '' });
+  const find = async () => {
+    for (const userid of [BO, DEE]) people.getZUKParticipant(userid, 'userid');
+    await seconds(1);
+  };
+  await find();
+  company.people.hire('bo', { officePhone: '' });
+  company.people.hire('dee', { officePhone: '5003' });
+  await find();
+  await comeBack(root);
+  expect([BO, DEE, '5003', '5001'].map((text) => people.getInfoParticipant(text)?.phoneNumber)).toEqual([
+    '',
+    '5003',
+    '5003',
+    undefined,
+  ]);
 });

@@ -132,7 +132,9 @@ class Search {
     }
     if (isColleague) {
       // Whoever is looked for by his address and by his number stays one record, with all that was told of him.
-      this.#participant = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)] ?? this.#participant;
+      const known = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)];
+      if (known) this.#manager.leaveFormerNumber(known, profile.officePhone);
+      this.#participant = known ?? this.#participant;
       applyProfile(this.#participant, profile, 'new');
     }
     this.#participant.isUncertain = !profile || !!failure || undefined;

@@ -33,6 +33,9 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
         : manager.getFavourite(given.login, 'loginName');
     if (favourite) return favourite;
     const participant = updatePhoneNumberWithUseridNumberIfNoPhone(given, manager.participantsInfoByPhoneNumber);
+    const { type, userid, phoneNumber } = participant;
+    const former = manager.participantsInfoByUserid[userIdKey(userid ?? '')];
+    if (former && former !== participant && type === 'USER') this.leaveFormerNumber(former, phoneNumber);
     this.storeLocalInformationInMemoryCache(participant);
     const isToWrite = !isGuestId(participant.userid) && !participant.isUncertain;
     if (!manager.root.traits.storesNobody && isToWrite) this.#write(participant);
@@ -100,6 +103,20 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     }
     for (const key of [id, userid, found.userid]) if (key) delete participantsInfoByUserid[userIdKey(key)];
     for (const key of [id, login, found.login]) if (key) delete participantsInfoByLoginName[key];
+  }
+
+  /** The directory names another number for a colleague: the former one may be somebody else's soon, or is already. */
+  leaveFormerNumber(colleague: CParticipant, number = ''): void {
+    const { participantsInfoByPhoneNumber, additionalNumbers } = this.manager;
+    const { phoneNumber = '', userid } = colleague;
+    const isHis = !phoneNumber || participantsInfoByPhoneNumber[phoneNumber] === colleague;
+    if (phoneNumber === number || !isHis) return;
+    this.removeLocalInformation({ phoneNumber, userid });
+    for (const [further, main] of Object.entries(additionalNumbers)) {
+      if (main !== phoneNumber) continue;
+      if (number) additionalNumbers[further] = number;
+      else delete additionalNumbers[further];
+    }
   }
 
   removeLocalInformationFromLocalStorage(ids: readonly string[]): void {
