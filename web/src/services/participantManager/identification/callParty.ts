@@ -1,6 +1,7 @@
 import { logger } from '../../../infrastructure/logging';
 import { fill } from '../../../infrastructure/model/fill';
 import { continued, operation } from '../../../infrastructure/operation';
+import { unhurried } from '../../../infrastructure/unhurried';
 import {
   type Identity,
   type IdentityKind,
@@ -41,6 +42,13 @@ const CALLED = 'createAudioCall or createVideoCall or addOneAudioParticipantMore
 
 /** Choosing the party to call. */
 export class CallParty extends ManagerPart<CParticipantManager> {
+  /** Colleagues for whom the directory has been asked since the start, by `userIdKey`. */
+  readonly #checked = new Set<string>();
+
+  override forgetUser(): void {
+    this.#checked.clear();
+  }
+
   /**
    * Gives the party that an entry stands for: nothing when there is no way to call it, and a "PENDING" one while the servers
    * are asked. The callback then gets the party, or nothing.
@@ -50,8 +58,20 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     const favourite = this.#favouriteFor(entry);
     if (favourite) return favourite;
     const known = this.#knownFor(entry);
-    if (known) return known.type === 'USER' ? known : this.#completed(known, entry);
+    if (known?.type === 'USER') {
+      if (entry.userid || entry.userId || entry.login) this.#check(known);
+      return known;
+    }
+    if (known) return this.#completed(known, entry);
     return this.#aliasFor(entry) ?? this.#lookFor(entry, cb);
+  }
+
+  /** He is called at the number that is known. The store may have kept a former one: the next call goes to the new one. */
+  #check(colleague: CParticipant): void {
+    const key = userIdKey(colleague.userid ?? '');
+    if (!key || this.#checked.has(key) || colleague.isLoggedUser()) return;
+    this.#checked.add(key);
+    unhurried(() => this.manager.getZUKParticipant(key, 'userid'));
   }
 
   #favouriteFor({ userid, mails = [], phoneNumbers = [], login }: CallEntry): CParticipant | undefined {

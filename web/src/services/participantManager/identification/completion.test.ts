@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { serveContacts } from '../../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../../dev/server/webServices';
 import { logIn, type Middleware, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 
@@ -176,4 +177,30 @@ test('a colleague who has been given his first number, or none, is known so afte
     '5003',
     undefined,
   ]);
+});
+
+test('a call by his user id lets the phone learn his new number, once after each start', async () => {
+  const { root, company } = await startSignedIn();
+  const people = root.participantManager;
+  await seconds(1);
+  people.party('5001');
+  await seconds(1);
+  company.people.hire('bo', { officePhone: '4001' });
+  await comeBack(root);
+  await seconds(10);
+  const asked = vi.spyOn(people.library.zukProtocol, 'asyncRetrieveContactProfile');
+  const call = async () => {
+    const callee = people.getParticipantToPassA_Call({ userid: BO, phoneNumbers: ['5001'] });
+    const number = callee?.phoneNumber;
+    await seconds(1);
+    return number;
+  };
+  company.web.soap('ZukContactProfile', 'getContactProfile', new Refusal('ERROR_UNEXPECTED', 'Oops'));
+  expect([await call(), await call()]).toEqual(['5001', '5001']);
+  serveContacts(company.web, company.session, company.assistants);
+  // The directory couldn't tell: it is asked again once it may.
+  company.session.pipe?.cut();
+  await seconds(60);
+  expect([await call(), await call()]).toEqual(['4001', '4001']);
+  expect(asked).toHaveBeenCalledTimes(2);
 });

@@ -157,7 +157,7 @@ class Search {
       this.#participant.isUncertain = undefined;
       this.#store();
     }
-    this.#end();
+    this.#end(!isCertain);
   }
 
   /** Others may have learnt something of him while he was looked for. */
