@@ -172,9 +172,11 @@ test('whoever is still being looked for has a status as soon as he can', async (
   // It is known later who he is.
   await add(outside, 'audio');
   await add(userid, 'audio');
+  await add('5999', 'audio', { pairs: { wuz_type: ' SERVICE', isactive: 'true' } });
   expect(heard('participantStatus')).toMatchObject([
     { participant: { phoneNumber: outside, type: 'UNKNOWN' }, statusInformation: { audioLeg: true } },
     { participant: { userid, type: 'USER' }, statusInformation: { audioLeg: true } },
+    { participant: { userid: '5999', type: 'SERVICE' }, statusInformation: { audioLeg: true, speaker: true } },
   ]);
 });
 

@@ -58,7 +58,8 @@ export function addStatus(context: CConversationContext, participant: Party): Pa
     participantsStatus[userid] ??= newStatus(manager.isParticipantALeader(id, participant));
     return participantsStatus[userid];
   }
-  if (type === 'PENDING' && phoneNumber) addStatusOnceKnown(context, phoneNumber);
+  // The call tells that somebody is a service before the servers have said who it is.
+  if (phoneNumber && (type === 'PENDING' || type === 'SERVICE')) addStatusOnceKnown(context, phoneNumber);
   return undefined;
 }
 
@@ -86,7 +87,7 @@ function addStatusOnceKnown(context: CConversationContext, phoneNumber: string):
   const { participantManager } = context.manager.root;
   const event = 'onParticipantMgr_participantUpdate';
   const take = ({ participant }: { participant: Party | undefined }) => {
-    if (!participant || participant.type === 'PENDING') return;
+    if (!participant?.userid) return;
     // It may be another number of somebody whose main one is told.
     const { phoneNumber: number = phoneNumber } = participantManager.getInfoParticipant(phoneNumber) ?? {};
     if (participant.phoneNumber !== number) return;

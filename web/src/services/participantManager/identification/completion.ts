@@ -259,7 +259,7 @@ class Search {
    */
   #successor(): CParticipant | undefined {
     const known = this.#manager.getInfoParticipant(this.#identity.text);
-    if (known === this.#participant || known?.type === 'PENDING' || this.#participant.isFavourite) return undefined;
+    if (known === this.#participant || known === this.#pending || this.#participant.isFavourite) return undefined;
     return this.#isStored || known?.type === 'SERVICE' ? known : undefined;
   }
 

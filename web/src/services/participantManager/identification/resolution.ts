@@ -192,6 +192,8 @@ function completed(manager: CParticipantManager, participant: CParticipant | und
 function completed(manager: CParticipantManager, participant: CParticipant | undefined): CParticipant | undefined {
   const { type, userid, phoneNumber } = participant ?? {};
   if (!participant || type === 'PENDING' || type === 'USER' || userid || !phoneNumber) return participant;
+  // A service may still be looked for.
+  if (participant === manager.pendingParticipants[phoneNumber]) return participant;
   participant.userid = phoneNumber;
   return manager.storeLocalInformation(participant);
 }
