@@ -212,17 +212,18 @@ export class Descriptions extends ManagerPart<CMeetingManager> {
   #complete(address: string, invitee: Invitee): void {
     const { participantManager } = this.manager.root;
     const participant = participantManager.party(address);
-    if (!participant || participant.type === 'PENDING') return;
+    if (!participant) return;
     const missing = Object.entries(DETAILS).filter(
       ([detail, name]) => !participant[detail as keyof typeof DETAILS] && invitee[name],
     );
     if (!missing.length) return;
     const details = Object.fromEntries(missing.map(([detail, name]) => [detail, invitee[name]]));
-    participantManager.updateParticipant(
-      { ...details, userid: invitee.userid },
-      'userid',
-      runningOperation()?.requestId,
-    );
+    // Whoever is still looked for keeps what is told of him meanwhile.
+    if (participant.type === 'PENDING') Object.assign(participant, details);
+    else {
+      const info = { ...details, userid: invitee.userid };
+      participantManager.updateParticipant(info, 'userid', runningOperation()?.requestId);
+    }
   }
 }
 

@@ -226,6 +226,18 @@ test('whoever can be invited is, and the host hears of the others', async () => 
   expect(sent(al, 'bix_conf_schedule')?.['roster']).toBe(`zed@home.example;${BO}:leader`);
 });
 
+test('whoever is invited from outside keeps the name that the host gives him, from the first meeting on', async () => {
+  const al = await start();
+  const zoe = { userid: 'Zoe@home.example', firstName: 'Zoe', lastName: 'Lee', nickName: 'Zo', imgSrc: null as never };
+  const bo = { userid: BO, firstName: 'Bobby' };
+  managerOf(al).createMeeting({ subject: 'Plan', listInvited: [zoe, bo] });
+  await seconds(1);
+  const made = al.events().find(([name]) => name === 'onMeetingMgr_createMeetingDone')?.[1] as { meeting: MeetingJson };
+  const named = { firstName: 'Zoe', lastName: 'Lee', nickname: 'Zo' };
+  expect(made.meeting.listInvited).toMatchObject([named, { firstName: 'Bo' }]);
+  expect(al.root.participantManager.party(zoe.userid)).toMatchObject({ ...named, type: 'UNKNOWN' });
+});
+
 test('who is invited stands in the roster', async () => {
   const company = new Company();
   const roster =
