@@ -3,7 +3,7 @@ import type { CCoreLibrary } from '../../web/src/infrastructure/library';
 import type { CallEntry } from '../../web/src/services/participantManager/identification/callParty';
 import { serveContacts } from '../server/services/contacts';
 import { PRIVATE, Refusal } from '../server/webServices';
-import { seconds, startSignedIn } from '../testing/middleware';
+import { logIn, seconds, startSignedIn } from '../testing/middleware';
 import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './weather';
 
 /**
@@ -17,12 +17,14 @@ import { type Day, type Deed, diary, dice, readAll, testDays, Weather } from './
 const KNOWN = [3, 13, 19, 51];
 /** Days on which colleagues once stayed strangers. */
 const KNOWN_FAILING = [7, 57];
+/** Days after which a desk's former number led to somebody who had left it. */
+const KNOWN_MOVING = [2, 9];
 
 const NUMBERS = ['5001', '5002', '4711', '0891234567', '+33612345678', 'sip:x@else.org', 'sip:5001@uc.example.com'];
 const ADDRESSES = ['bo@example.com', 'CY@example.com', 'dee@example.com', 'zoe@x.org', 'guest@x.temp'];
 const LOGINS = ['bo', 'cy', 'dee', 'nobody'];
 
-async function live(seed: number, hasFailingDirectory = false): Promise<Day> {
+async function live(seed: number, { hasFailingDirectory = false, areMoving = false } = {}): Promise<Day> {
   const decide = dice(seed);
   const { random, chance, pick, upTo, happen } = decide;
   const { company, root, host } = await startSignedIn('participantManager');
@@ -68,6 +70,13 @@ async function live(seed: number, hasFailingDirectory = false): Promise<Day> {
     connectManager.logout();
     connectManager.login('al', 'pw', false, undefined, PRIVATE);
   }
+  /** Somebody gets another desk, or none. Only of favourites the session server would tell. */
+  function move(): void {
+    const person = company.people.get(pick('bo', 'cy', 'dee'));
+    const officePhone = pick('5001', '5002', '5009', '');
+    const isTold = !!buddies.getUser(person?.email);
+    if (person && !isTold && !company.people.find(officePhone)) person.officePhone = officePhone;
+  }
   const serveDirectory = () => serveContacts(company.web, company.session, company.assistants);
   const failDirectory = () =>
     company.web.soap(
@@ -95,6 +104,7 @@ async function live(seed: number, hasFailingDirectory = false): Promise<Day> {
   if (hasFailingDirectory) {
     deeds.push([1, 'the directory fails', failDirectory], [2, 'the directory answers', serveDirectory]);
   }
+  if (areMoving) deeds.push([3, 'a colleague moves', move]);
   for (let count = upTo(90); count > 0; count--) {
     happen(deeds, note);
     if (chance(0.6)) await seconds(upTo(0.01, 0.1, 2, 20));
@@ -104,12 +114,25 @@ async function live(seed: number, hasFailingDirectory = false): Promise<Day> {
   serveDirectory();
   comeAgain();
   await seconds(400);
+  if (areMoving) {
+    for (const { email } of company.people.values()) people.getZUKParticipant(email, 'userid');
+    await seconds(60);
+    // The phone is started again.
+    for (const user of ['cy', 'al']) {
+      connectManager.logout();
+      await logIn(root, user);
+    }
+    for (const number of ['5001', '5002', '5009']) {
+      const { type, login } = people.getInfoParticipant(number) ?? {};
+      if (type === 'USER' && login !== company.people.find(number)?.loginName) problems.push(`${number} is ${login}`);
+    }
+  }
   const names = [...NUMBERS, ...ADDRESSES, ...LOGINS];
   for (const name of names) people.party(name);
   await seconds(60);
   for (const name of names) if (people.party(name)?.type === 'PENDING') problems.push(`nobody says who ${name} is`);
-  for (const [login, ...others] of [['bo', '5001'], ['cy', '5002'], ['dee']]) {
-    const found = [login, ...others, `${login}@example.com`].flatMap((name) => {
+  for (const login of ['bo', 'cy', 'dee']) {
+    const found = [login, company.people.get(login)?.officePhone || login, `${login}@example.com`].flatMap((name) => {
       const { type, userid } = people.party(name) ?? {};
       // While the directory fails a new favourite is but his number.
       return type === 'SPEED_DIAL' ? [] : userid;
@@ -121,4 +144,7 @@ async function live(seed: number, hasFailingDirectory = false): Promise<Day> {
 }
 
 testDays('day %i with people ends well', KNOWN, (seed) => live(seed));
-testDays('day %i with a failing directory ends well', KNOWN_FAILING, (seed) => live(seed, true));
+testDays('day %i with a failing directory ends well', KNOWN_FAILING, (seed) =>
+  live(seed, { hasFailingDirectory: true }),
+);
+testDays('day %i on which colleagues move ends well', KNOWN_MOVING, (seed) => live(seed, { areMoving: true }));

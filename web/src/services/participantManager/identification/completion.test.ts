@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { serveContacts } from '../../../../../dev/server/services/contacts';
 import { Refusal } from '../../../../../dev/server/webServices';
 import { logIn, type Middleware, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import type { CNativeInterface } from '../../nativeInterface';
 
 type Root = Middleware['root'];
 type People = Root['participantManager'];
@@ -156,6 +157,25 @@ test.each<[string, (people: People) => void, string[]]>([
   people.party('5001');
   await seconds(1);
   expect(holders()).toEqual(['bo', 'bo', 'bo', 'dee']);
+});
+
+test('whoever moves while the dialled form of his mobile is asked leaves his number, too', async () => {
+  const { root, company } = await startSignedIn();
+  const people = root.participantManager;
+  await seconds(1);
+  vi.spyOn(root.nativeInterface as CNativeInterface, 'makeDialable').mockImplementation((_number, answer) => {
+    setTimeout(answer as () => void, 5000, 'success', '000491701');
+  });
+  people.party('5001');
+  await seconds(1);
+  company.people.hire('bo', { officePhone: '4001' });
+  people.getZUKParticipant(BO, 'userid');
+  await seconds(10);
+  expect(['5001', '4001', '000491701'].map((number) => people.getInfoParticipant(number)?.login)).toEqual([
+    undefined,
+    'bo',
+    'bo',
+  ]);
 });
 
 test('a colleague who has been given his first number, or none, is known so after a restart', async () => {

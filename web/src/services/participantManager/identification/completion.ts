@@ -141,6 +141,7 @@ class Search {
     this.#takeWhatIsTold('missing');
     this.#store();
     if (isColleague && this.#participant.isFavourite) this.#completeFavourite(profile);
+    this.#addAlias();
     const { type, phoneNumber } = this.#participant;
     if (type === 'USER' || !phoneNumber) {
       this.#announce();
@@ -276,7 +277,6 @@ class Search {
 
   /** A favourite's contact tells of him, but not that it is he who was looked for. */
   #announce(): void {
-    this.#addAlias();
     if (this.#participant.isFavourite && !this.#pending) return;
     this.#manager.sendEventOfUpdatedParticipant(this.#participant, this.#identity.text, 'getZUKParticipant');
   }
