@@ -251,19 +251,37 @@ test('a single sign-on uses the session it is given, and knows its user the next
   ]);
 });
 
-test('a remote worker comes through the public address', async () => {
-  company.unreachable.add(PRIVATE);
+test.each(['unreachable', 'swallowing'] as const)(
+  'a remote worker comes through the gate, his company %s',
+  async (way) => {
+    company[way].add(PRIVATE);
+    root.connectManager.login('al', 'pw', false, { ...GATE }, PRIVATE);
+    await seconds(12);
+    expect(news().at(-1)).toBe('ConnectSuccess al');
+    expect(root.connectManager.isRemoteWorker()).toBe(true);
+    expect(host.log.join()).not.toContain(GATE.password);
+    // Nor need the next user name the server.
+    root.connectManager.logout();
+    await seconds(5);
+    root.connectManager.login('bo', 'pw', false, { ...GATE });
+    await seconds(12);
+    expect(news().at(-1)).toBe('ConnectSuccess bo again');
+  },
+);
+
+test('whoever leaves the company is back 41 seconds after the next keep-alive, though its address swallows all', async () => {
   root.connectManager.login('al', 'pw', false, { ...GATE }, PRIVATE);
-  await seconds(60);
-  expect(news().at(-1)).toBe('ConnectSuccess al');
+  await seconds(3);
+  news();
+  company.swallowing.add(PRIVATE);
+  (root.getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK();
+  await seconds(41);
+  expect(news()).toEqual([
+    'Disconnect QAD_BREAKDOWN eventPipe_Manualy_Stopped',
+    'ServersInfosLoaded',
+    'ConnectSuccess al again',
+  ]);
   expect(root.connectManager.isRemoteWorker()).toBe(true);
-  expect(host.log.join()).not.toContain(GATE.password);
-  // Nor need the next user name the server.
-  root.connectManager.logout();
-  await seconds(5);
-  root.connectManager.login('bo', 'pw', false, { ...GATE });
-  await seconds(60);
-  expect(news().at(-1)).toBe('ConnectSuccess bo again');
 });
 
 test.each([

@@ -213,6 +213,71 @@ test.each([
   expect(told.splice(0)).toEqual(moved);
 });
 
+/** The pings of the company's address and of the gate since the last look. */
+const pinged = () => {
+  const pings = server.requests.splice(0).filter(({ path }) => path === '/api/rest');
+  return [PRIVATE, PUBLIC].map((host) => pings.filter((request) => request.host === host).length);
+};
+
+test('outside, where its own address swallows all, the company is found through the gate after nine seconds', async () => {
+  server.swallowing.add(PRIVATE);
+  const handle = vi.spyOn(server, 'handle');
+  core.startLocators(PRIVATE, GATE);
+  await seconds(9);
+  expect(told).toEqual([]);
+  await seconds(1);
+  expect([told, core.isRemoteWorker()]).toEqual([['locators_loaded'], true]);
+  const credentials = handle.mock.calls.filter(([{ host, headers }]) => host === PRIVATE && headers['authorization']);
+  expect(credentials).toEqual([]);
+});
+
+test('a busy company is waited for, and the gate is left alone', async () => {
+  const answer = hold('getServicesTags');
+  core.startLocators(PRIVATE, GATE);
+  await seconds(60);
+  expect([told, pinged()]).toEqual([[], [1, 0]]);
+  answer();
+  await seconds(1);
+  expect([told, core.isRemoteWorker()]).toEqual([['locators_loaded'], false]);
+});
+
+test('a keep-alive that is swallowed leads to the other address after 21 seconds, out of the company and in again', async () => {
+  const moved = ['disconnect KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE'];
+  await signIn(GATE);
+  for (const address of [PRIVATE, PUBLIC]) {
+    server.swallowing.clear();
+    server.swallowing.add(address);
+    told = [];
+    core.doKeepAliveNow();
+    await seconds(20.9);
+    expect(told).toEqual([]);
+    await seconds(0.2);
+    expect(told.splice(0)).toEqual(moved);
+    core.startLocators(PRIVATE, GATE, true);
+    await seconds(10);
+    core.startLogin();
+    await seconds(1);
+    expect([core.isRemoteWorker(), told.at(-1)]).toEqual([address === PRIVATE, 'ready']);
+  }
+});
+
+test('a company that is slow to answer a keep-alive is not left while it answers pings', async () => {
+  await signIn(GATE);
+  const answer = hold('restartSessionTimer');
+  core.doKeepAliveNow();
+  told = [];
+  pinged();
+  await seconds(35);
+  expect([told, pinged()]).toEqual([[], [3, 0]]);
+  // One ping gets lost.
+  server.swallowing.add(PRIVATE);
+  setTimeout(() => server.swallowing.clear(), 9000);
+  await seconds(20);
+  answer();
+  await seconds(60);
+  expect([told, pinged()]).toEqual([[], [1, 1]]);
+});
+
 test('what is answered after a logout changes nothing', async () => {
   core.startLocators(PRIVATE);
   core.stop();

@@ -32,6 +32,8 @@ export type Route = (request: ServerRequest, reply: Reply) => void;
 export class Network {
   /** The host names that can't be reached: the company's own, for a phone that has left its network. */
   readonly unreachable = new Set<string>();
+  /** Those that swallow what they are sent, as the company's own mostly do outside. Open connections fall silent. */
+  readonly swallowing = new Set<string>();
   /** False while the network is down: nothing answers, and open answers break off. */
   #reachable = true;
   readonly #open = new Set<() => void>();
@@ -57,7 +59,18 @@ export class Network {
     }
     this.#open.add(reply.cut);
     reply.onGone(() => this.#open.delete(reply.cut));
-    this.#answer(request, reply);
+    let isSwallowed = false;
+    const unlessSwallowed = (step: () => void) => {
+      isSwallowed ||= this.swallowing.has(request.host);
+      if (!isSwallowed) step();
+    };
+    const heard: Reply = {
+      ...reply,
+      send: (...answer) => unlessSwallowed(() => reply.send(...answer)),
+      write: (piece) => unlessSwallowed(() => reply.write(piece)),
+      end: () => unlessSwallowed(() => reply.end()),
+    };
+    unlessSwallowed(() => this.#answer(request, heard));
   }
 
   /** A phone on this network, in memory: each way takes 1 ms of the clock that the test drives. */

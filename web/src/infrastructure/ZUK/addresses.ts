@@ -82,6 +82,11 @@ export class Addresses {
     return !!(server && username && pwd);
   }
 
+  /** Whether the server has an address of its own and another one at the gate. */
+  hasTwoAddresses(): boolean {
+    return this.hasPublicAdressInfos() && this.server !== '' && this.server !== this.public.server;
+  }
+
   isPublicAdressUsed(): boolean {
     if (!this.hasPublicAdressInfos()) return false;
     const { server, request } = this.public;

@@ -12,6 +12,7 @@ import type { KeepAlive } from './keepAlive';
 import { RestDiscovery } from './restDiscovery';
 import { type Credentials, SOAPProxy, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import type { Session } from './session';
+import { Silence } from './silence';
 import { ZUKPROTOCOL_API_DIR } from './soapClient';
 import { ranksAbove } from './versions';
 import type { ZUKCore } from './ZUKCore';
@@ -33,6 +34,8 @@ export interface PyxServers {
 
 const LOWEST_API = '7.0';
 const FOUND_TIMEOUT = 90_000;
+/** Seconds without an answer to the first question after which the company's own address is pinged, and again. */
+const PING_PERIOD = 4;
 const UNREACHABLE = 'The server is not responding or is not reachable. For help, contact your network administrator.';
 const PYX_SERVERS = { PYX_MAIN_1: 'main', PYX_MAIN_2: 'standBy', PYX_TFTP: 'tftp' } as const;
 
@@ -71,6 +74,7 @@ export class Discovery {
   readonly #addresses: Addresses;
   readonly #keepAlive: KeepAlive;
   readonly #locator = new ZUKLocator();
+  readonly #silence: Silence;
   /** The locator's answers that may still come, after which a failure is reported. */
   #awaited = 0;
 
@@ -80,6 +84,7 @@ export class Discovery {
     this.#session = session;
     this.#addresses = addresses;
     this.#keepAlive = keepAlive;
+    this.#silence = new Silence(session, addresses);
   }
 
   /** Ends with "ZUK.locators_loaded" or "ZUK.login_error". */
@@ -102,6 +107,18 @@ export class Discovery {
       this.#locator.setUp(this.#addresses.baseUrl);
       this.#awaited = this.#locator.getNbrOfAsk();
       this.#askTags();
+      this.#watchSilence();
+    });
+  }
+
+  /** A company that answers a ping is waited for. Later the gate is asked too, and taken if nobody else answers. */
+  #watchSilence(): void {
+    let isGateDue = false;
+    this.#silence.end();
+    this.#silence.watch(PING_PERIOD, () => {
+      this.#silence.ping('company', (isThere) => isThere && this.#silence.end());
+      if (isGateDue) this.#silence.ping('gate', (isThere) => isThere && this.#silence.take(() => this.#askGate()));
+      isGateDue = true;
     });
   }
 
@@ -112,7 +129,23 @@ export class Discovery {
   }
 
   #askTags(credentials?: Credentials): void {
-    this.#locator.getServicesTags(this.#answered('onServicesTagsResult', this.#onServicesTagsResult), credentials);
+    const { request } = this.#addresses.public;
+    const take: SoapCallback = (...answer) => {
+      // The company's own address may still answer after the gate has been taken.
+      if (request !== this.#addresses.public.request) return;
+      this.#silence.end();
+      this.#onServicesTagsResult(...answer);
+    };
+    this.#locator.getServicesTags(this.#answered('onServicesTagsResult', take), credentials);
+  }
+
+  #askGate(): void {
+    const { public: gate } = this.#addresses;
+    gate.request = 'PublicAddressLocator';
+    const url = secure(gate.server);
+    this.#addresses.serverURL = url;
+    this.#locator.setPublicUrl(url);
+    this.#askTags();
   }
 
   #onServicesTagsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
@@ -139,13 +172,8 @@ export class Discovery {
     const { public: gate } = this.#addresses;
     const { status } = document;
     const locked = status === 401 || status === 407;
-    if (gate.request === '' && (!status || locked || status === 405)) {
-      gate.request = 'PublicAddressLocator';
-      const url = secure(gate.server);
-      this.#addresses.serverURL = url;
-      this.#locator.setPublicUrl(url);
-      this.#askTags();
-    } else if (gate.request === 'PublicAddressLocator' && status === 0) {
+    if (gate.request === '' && (!status || locked || status === 405)) this.#askGate();
+    else if (gate.request === 'PublicAddressLocator' && status === 0) {
       this.processServicesError('UNREACHABLE', document, UNREACHABLE);
     } else if (gate.request === 'PublicAddressLocator' && locked) {
       gate.request = 'PublicAddressLocatorWithCredential';

@@ -1,14 +1,13 @@
 import { type HttpAnswer, platform } from '../../platform';
-import { basicAuthorization } from '../authorization';
-import { isRecord } from '../data';
 import { text } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { timerObj } from '../timers';
-import { type Addresses, below, secure } from './addresses';
+import { type Addresses, below } from './addresses';
 import { SOAPProxy, type SOAPRequest, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import { type AfterLogin, GIVEN_UP, type Session } from './session';
+import { ping, Silence } from './silence';
 import { ZUKPROTOCOL_API_DIR } from './soapClient';
 import type { ZUKApiFwk } from './ZUKApiFwk';
 
@@ -22,7 +21,9 @@ export type KeepAliveDone = (error?: Partial<ServiceError>) => void;
 
 const LONGEST_BREAK = 20 * 60;
 const RECONNECTED_TIMEOUT = 150_000;
-const PING_TIMEOUT = 20_000;
+const REACHABLE_TIMEOUT = 20_000;
+/** Seconds without an answer to a keep-alive after which the address in use is pinged, and again. */
+const PING_PERIOD = 10;
 const BAD_SESSION = 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER';
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
 const KEEP_ALIVE = 'restartSessionTimer';
@@ -41,6 +42,7 @@ export class KeepAlive {
   readonly #mostBroken: number;
   readonly #timer = new timerObj('KA_TIMER');
   readonly #reachableTimer = new timerObj('reachableTimer');
+  readonly #silence: Silence;
   #hostTimer: HostTimer | undefined;
   #allowed = true;
   #broken = 0;
@@ -56,6 +58,7 @@ export class KeepAlive {
   ) {
     this.#session = session;
     this.#addresses = addresses;
+    this.#silence = new Silence(session, addresses);
     this.#framework = framework;
     this.#askAccount = askAccount;
     this.#period = period;
@@ -68,13 +71,16 @@ export class KeepAlive {
     this.#hostTimer = hostTimer;
   }
 
+  /** Something new begins, in which keep-alives are allowed. */
   allow(): void {
     this.#allowed = true;
+    this.#silence.end();
   }
 
   breakAndDoNotRestartKeepAlive(): void {
     this.#debug('breakAndDoNotRestartKeepAlive() : set keepAliveAllowed = false;');
     this.#allowed = false;
+    this.#silence.end();
     if (this.#hostTimer) this.#hostTimer.stopdoKeepAliveZUKTimer();
     else this.#timer._clearInterval('breakAndDoNotRestartKeepAlive');
   }
@@ -106,14 +112,18 @@ export class KeepAlive {
       return false;
     }
     const finish = (error: Partial<ServiceError> | undefined) => {
+      this.#silence.end();
       this.arm(!error);
       callback?.(error);
     };
     const afterLogin: AfterLogin = (error) => {
-      if (error === GIVEN_UP) callback?.(error);
-      else finish(typeof this.#session.state === 'object' ? undefined : error);
+      if (error === GIVEN_UP) {
+        this.#silence.end();
+        callback?.(error);
+      } else finish(typeof this.#session.state === 'object' ? undefined : error);
     };
     const { state } = this.#session;
+    this.#watchSilence();
     if (this.#session.joinLogin(afterLogin)) return undefined;
     if (state === 'due') {
       this.#debug('ZUKCore::doKeepAlive() : Session id = 0, login calling ..');
@@ -131,6 +141,18 @@ export class KeepAlive {
       this.#framework().restartSessionTimer(state.id, this.#session.whileCurrent(answered), true);
     }
     return undefined;
+  }
+
+  /** A phone that changes its network may hear nothing for minutes. */
+  #watchSilence(): void {
+    const { isRemoteWorker } = this.#addresses;
+    const [inUse, other] = isRemoteWorker ? (['gate', 'company'] as const) : (['company', 'gate'] as const);
+    const leave = () => this.#silence.take(() => this.#leaveAddress());
+    const askOther = () => this.#silence.ping(other, (isThere) => isThere && leave());
+    this.#silence.watch(PING_PERIOD, () => {
+      const answered = (isThere: boolean) => (isThere ? this.#silence.interrupt() : askOther());
+      this.#silence.ping(inUse, answered, PING_PERIOD * 1000);
+    });
   }
 
   /** Replaces a lost session. There is one login at a time: who comes meanwhile waits for it. */
@@ -246,25 +268,19 @@ export class KeepAlive {
   #switchBetweenServers(): void {
     const { server, public: gate, serverURL, isRemoteWorker } = this.#addresses;
     this.#debug(`switchBetweenServers() : isRemoteWorker : ${isRemoteWorker}, serverURL : ${serverURL}`);
-    const pass = { Authorization: basicAuthorization(gate.username, gate.pwd) };
     // The address in use may be called otherwise than the user has typed it. One address for both is asked both ways.
     const isOne = server === gate.server;
-    if (!isRemoteWorker || isOne) this.#ping(gate.server, pass);
-    if (isRemoteWorker || isOne) this.#ping(server);
+    const answered = this.#session.whileCurrent((isThere: boolean) => isThere && this.#leaveAddress());
+    if (!isRemoteWorker || isOne) ping(this.#addresses, 'gate', answered);
+    if (isRemoteWorker || isOne) ping(this.#addresses, 'company', answered);
   }
 
-  /** Asks the other address for the server; when it answers there, a fresh start is due. */
-  #ping(server: string, headers?: Record<string, string>): void {
-    const url = `${secure(server)}/api/rest`;
-    const answered = this.#session.whileCurrent(({ status, text: body }: HttpAnswer) => {
-      this.#debug(`The ping of ${url} has got the status ${status} : ${body}`);
-      if (status < 200 || status >= 300 || !holdsServerInfo(body)) return;
-      this.#session.hub.send('ZUK.disconnect', {
-        code: 'KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE',
-        comment: `Broken connection sessionId: ${this.#session.sid}`,
-      });
+  /** The server is there at the other address: a fresh start is due. */
+  #leaveAddress(): void {
+    this.#session.hub.send('ZUK.disconnect', {
+      code: 'KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE',
+      comment: `Broken connection sessionId: ${this.#session.sid}`,
     });
-    platform().http.send({ method: 'GET', url, headers, timeout: PING_TIMEOUT }, answered);
   }
 
   startReachabilityTest(): void {
@@ -287,7 +303,7 @@ export class KeepAlive {
       this.#session.hub.send('ZUK.login_error', { code: 'SERVER_REACHABLE', comment });
     });
     const headers = { 'Cache-Control': 'no-cache' };
-    platform().http.send({ method: 'GET', url, headers, timeout: PING_TIMEOUT }, answered);
+    platform().http.send({ method: 'GET', url, headers, timeout: REACHABLE_TIMEOUT }, answered);
   }
 
   #debug(line: string): void {
@@ -296,14 +312,5 @@ export class KeepAlive {
 
   #info(line: string): void {
     logger.info(this.logCategory, line);
-  }
-}
-
-function holdsServerInfo(body: string): boolean {
-  try {
-    const answer: unknown = JSON.parse(body);
-    return isRecord(answer) && 'serverInfo' in answer;
-  } catch {
-    return false;
   }
 }
