@@ -476,24 +476,31 @@ test.each([
   expect(company.session.count('signin')).toBe(count);
 });
 
-test('a server that refuses each keep-alive gets a new login at once, then now and then, until it recovers', async () => {
-  await logIn();
-  news();
-  for (const code of ['ERROR_SERVICE', 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER']) {
-    company.web.soap('ZukApiFramework', 'restartSessionTimer', () => new Refusal(code));
-    company.session.pipe?.cut();
-    company.requests.length = 0;
-    const logins = () => company.requests.filter(({ headers }) => headers['soapaction'] === 'login').length;
-    await seconds(10);
-    expect(logins()).toBe(1);
-    await seconds(590);
-    expect(logins()).toBeGreaterThan(20);
-    expect(logins()).toBeLessThan(30);
-    company.web.soap('ZukApiFramework', 'restartSessionTimer');
-    await seconds(30);
-    expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectSuccess al again']);
-  }
-});
+test.each([
+  ['', undefined],
+  [' beside its gate', GATE],
+])(
+  'a server%s that refuses each keep-alive gets a new login at once, then now and then, until it recovers',
+  async (_where, gate) => {
+    root.connectManager.login('al', 'pw', false, gate && { ...gate }, PRIVATE);
+    await seconds(3);
+    news();
+    for (const code of ['ERROR_SERVICE', 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER']) {
+      company.web.soap('ZukApiFramework', 'restartSessionTimer', () => new Refusal(code));
+      company.session.pipe?.cut();
+      company.requests.length = 0;
+      const logins = () => company.requests.filter(({ headers }) => headers['soapaction'] === 'login').length;
+      await seconds(10);
+      expect(logins()).toBe(1);
+      await seconds(590);
+      expect(logins()).toBeGreaterThan(20);
+      expect(logins()).toBeLessThan(30);
+      company.web.soap('ZukApiFramework', 'restartSessionTimer');
+      await seconds(30);
+      expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectSuccess al again']);
+    }
+  },
+);
 
 test('a service that knows no session gets one new login, and a session that is lost for all is still replaced', async () => {
   await logIn();

@@ -4,7 +4,7 @@ import { unhurried } from '../web/src/infrastructure/unhurried';
 import type { Topics } from '../web/src/infrastructure/ZUK/hub';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
-import { CompanyServer } from './server';
+import { CompanyServer, type Reply } from './server';
 import { GATE, PRIVATE, PUBLIC, Refusal, WebServices } from './server/webServices';
 import { seconds, startLog } from './testing/platform';
 
@@ -277,6 +277,22 @@ test('a company that is slow to answer a keep-alive is not left while it answers
   await seconds(60);
   expect([told, pinged()]).toEqual([[], [1, 1]]);
 });
+
+test.each([
+  ['with a code', (reply: Reply) => reply.send(200, '<a><resultCode>ERROR_SERVICE</resultCode></a>'), 0],
+  ['with an HTTP error', (reply: Reply) => reply.send(503), 1],
+  ['with a page', (reply: Reply) => reply.send(200, '<p>Sorry</p>'), 1],
+])(
+  'a company that refuses a keep-alive %s is looked for at the gate, unless it has shown that it is there',
+  async (_how, refuse, count) => {
+    await signIn(GATE);
+    server.route('/api/services/ZukApiFramework', (_request, reply) => refuse(reply));
+    pinged();
+    core.doKeepAliveNow();
+    await seconds(1);
+    expect(pinged()).toEqual([0, count]);
+  },
+);
 
 test('what is answered after a logout changes nothing', async () => {
   core.startLocators(PRIVATE);

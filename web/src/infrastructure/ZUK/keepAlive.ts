@@ -172,7 +172,7 @@ export class KeepAlive {
     const { state } = this.#session;
     if (status !== SOAPProxy.OK) {
       this.#debug(`ERROR onKeepAliveResult: ${status} with sessionId=${this.#session.sid}`);
-      if (state !== 'none' && state !== 'stopped') this.#onFailedKeepAlive(status);
+      if (state !== 'none' && state !== 'stopped') this.#onFailedKeepAlive(document, status);
       return false;
     }
     if (state !== 'due') {
@@ -195,7 +195,7 @@ export class KeepAlive {
     return true;
   }
 
-  #onFailedKeepAlive(status: string): void {
+  #onFailedKeepAlive(document: SoapDocument | undefined, status: string): void {
     const { state, account } = this.#session;
     // The session that a single sign-on stands on can't be had again.
     const isSignOnOver = status === BAD_SESSION && state === 'due' && !!account.kerberosSessionId;
@@ -209,6 +209,8 @@ export class KeepAlive {
         code: REFUSED,
         comment: `${REFUSED} - Login name / password rejected by login module`,
       });
+    } else if (document?.status === undefined && serviceError(document).resultCode) {
+      this.#info('The server has refused the keep-alive, so it is there.');
     } else {
       this.#info('Try to connect to available server.');
       this.#connectToAvailableServer();
