@@ -717,14 +717,20 @@ test('the softphone and the PYX servers are found through the locator', async ()
   expect(core.getPYXserverInfo()).toMatchObject({ main: expect.stringContaining('PYX_MAIN_1') });
 });
 
-test('an unreachable server is looked for until it answers', async () => {
+test.each([
+  ['', undefined, ''],
+  [', at the gate', GATE, PRIVATE],
+  [', in the company though a gate is named', GATE, PUBLIC],
+  [', at both addresses', GATE, ''],
+])('an unreachable server is looked for until it answers%s', async (_where, gate, unreachable) => {
   server.reachable = false;
-  core.startLocators(PRIVATE);
-  await seconds(10);
+  core.startLocators(PRIVATE, gate);
+  await seconds(11);
   expect(told.splice(0)).toEqual(['login_error SERVER_FAILURE_UNREACHABLE']);
   await seconds(120);
   expect(told).toEqual([]);
   server.reachable = true;
+  server.unreachable.add(unreachable);
   await seconds(300);
   expect(told).toEqual(['login_error SERVER_REACHABLE']);
 });

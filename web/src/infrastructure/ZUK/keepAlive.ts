@@ -4,8 +4,16 @@ import { logger } from '../logging';
 import { operation } from '../operation';
 import type { ServiceError } from '../outcome';
 import { timerObj } from '../timers';
-import { type Addresses, below } from './addresses';
-import { SOAPProxy, type SOAPRequest, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
+import { type Addresses, below, secure } from './addresses';
+import {
+  type Credentials,
+  commonHeaders,
+  SOAPProxy,
+  type SOAPRequest,
+  type SoapCallback,
+  type SoapDocument,
+  serviceError,
+} from './SOAPProxy';
 import { type AfterLogin, GIVEN_UP, type Session } from './session';
 import { ping, Silence } from './silence';
 import { ZUKPROTOCOL_API_DIR } from './soapClient';
@@ -293,18 +301,30 @@ export class KeepAlive {
     this.#reachableTimer._clearInterval();
   }
 
+  /** Asks at the gate too: the phone may have been started anywhere. */
   @operation()
   doTestReachableServerApi(): void {
-    const url = below(this.#addresses.serverURL, `${ZUKPROTOCOL_API_DIR}?_=${Date.now()}`);
-    const answered = this.#session.whileCurrent(({ status }: HttpAnswer) => {
-      this.#debug(`doTestReachableServerApi() : ${url} has got the status ${status}`);
-      if (status < 200 || status >= 300) return;
+    const { baseUrl, public: gate } = this.#addresses;
+    let isFound = false;
+    const found = () => {
+      if (isFound) return;
+      isFound = true;
       this.stopReachabilityTest();
       this.#debug('Send msg E_LOGIN_ERROR with code SERVER_REACHABLE');
       const comment = 'The services api server is now reachable';
       this.#session.hub.send('ZUK.login_error', { code: 'SERVER_REACHABLE', comment });
+    };
+    this.#testApi(baseUrl, found);
+    if (this.#addresses.hasPublicAdressInfos()) this.#testApi(secure(gate.server), found, gate);
+  }
+
+  #testApi(base: string, found: () => void, credentials?: Credentials): void {
+    const url = below(base, `${ZUKPROTOCOL_API_DIR}?_=${Date.now()}`);
+    const answered = this.#session.whileCurrent(({ status }: HttpAnswer) => {
+      this.#debug(`doTestReachableServerApi() : ${url} has got the status ${status}`);
+      if (status >= 200 && status < 300) found();
     });
-    const headers = { 'Cache-Control': 'no-cache' };
+    const headers = commonHeaders(credentials);
     platform().http.send({ method: 'GET', url, headers, timeout: REACHABLE_TIMEOUT }, answered);
   }
 
