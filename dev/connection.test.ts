@@ -121,8 +121,15 @@ test('a broken pipe is repaired, and what was loaded is kept', async () => {
   expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectSuccess al again kept']);
 });
 
-test('a lost web-service session is replaced', async () => {
-  await logIn();
+const OTHER_WORDS = new Refusal('ERROR_UNEXPECTED', 'No framework session in API with this ID: fws-1');
+
+test.each([
+  ['', undefined, undefined],
+  [' of which a server beside its gate tells in other words', OTHER_WORDS, GATE],
+])('a lost web-service session is replaced%s', async (_how, refusal = company.web.unknownSession, gate) => {
+  company.web.unknownSession = refusal;
+  root.connectManager.login('al', 'pw', false, gate && { ...gate }, PRIVATE);
+  await seconds(3);
   news();
   const [lost] = company.web.sessions;
   company.web.loseSessions();
@@ -728,16 +735,25 @@ test("a guest's pipe never brings the session of an earlier single sign-on", asy
   expect(setAuthToken).toHaveBeenLastCalledWith('KVUCSSO=null');
 });
 
-test('a single sign-on ends with its session, and the user is told', async () => {
-  root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);
-  await seconds(5);
-  company.web.loseSessions();
-  await seconds(300);
-  expect(news().slice(-2)).toEqual(['Disconnect LOGOUT logout', 'ConnectError ZUK ERROR_AUTHENTICATION_FAILED']);
-  const count = company.requests.length;
-  await seconds(6000);
-  expect(company.requests).toHaveLength(count);
-});
+test.each([
+  ['', undefined, () => {}],
+  [' in other words', OTHER_WORDS, () => {}],
+  [' in other words after a new search', OTHER_WORDS, () => root.connectManager.getServers(PRIVATE, undefined, true)],
+])(
+  'a single sign-on ends with its session, and the user is told once the server says so%s',
+  async (_how, refusal, step) => {
+    company.web.unknownSession = refusal ?? company.web.unknownSession;
+    root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);
+    await seconds(5);
+    company.web.loseSessions();
+    step();
+    await seconds(300);
+    expect(news().slice(-2)).toEqual(['Disconnect LOGOUT logout', 'ConnectError ZUK ERROR_AUTHENTICATION_FAILED']);
+    const count = company.requests.length;
+    await seconds(6000);
+    expect(company.requests).toHaveLength(count);
+  },
+);
 
 test('a located service is described even without an address', () => {
   const { serverInfo } = middleware.modules;

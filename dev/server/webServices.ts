@@ -123,6 +123,8 @@ export class WebServices {
   readonly scheme: string;
   readonly #port: string;
   readonly people: People;
+  /** How questions in a session are refused that has ended. */
+  unknownSession = new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'There is no such session');
   /** The services that the users may not use. */
   readonly forbidden = new Set<string>();
   /** The sessions whose REST session has ended before them. */
@@ -229,7 +231,7 @@ export class WebServices {
     const ids = list('fwSessionId', textOf)(body);
     const opening = action === 'openFrameworkSession';
     const login = this.userOf(ids[opening ? 1 : 0]);
-    if (!login) return new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'There is no such session');
+    if (!login) return this.unknownSession;
     if (opening) return { fwSessionId: ids[1] };
     const answer = this.#actions.get(`${service} ${action}`) ?? new Refusal('ERROR_UNEXPECTED', `No action ${action}`);
     return typeof answer === 'function' ? answer({ ...question, login }) : answer;

@@ -13,11 +13,21 @@ export function isCutShort({ resultCode = '' }: Partial<ServiceError>): boolean 
   return ['CANCELED', 'UNSENT', 'error'].includes(resultCode);
 }
 
-const NO_SERVICE = ['ERROR_SERVICE_UNAVAILABLE', 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'ZukMdwError'];
+/** The code by which it is told that the server doesn't know a session. */
+export const BAD_SESSION = 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER';
+
+/** Whether the server doesn't know the session. It has two ways to say so. */
+export function isSessionUnknown({ resultCode, comment }: ServiceError): boolean {
+  if (resultCode === BAD_SESSION) return true;
+  return resultCode === 'ERROR_UNEXPECTED' && /^No framework session in API with this ID/.test(comment);
+}
+
+const NO_SERVICE = ['ERROR_SERVICE_UNAVAILABLE', 'ZukMdwError'];
 
 /** The service has said nothing to the question: it was out of reach, or had no session. An HTTP status is a number. */
 export function isUnanswered(error: ServiceError): boolean {
-  return isCutShort(error) || NO_SERVICE.includes(error.resultCode) || /^\d+$/.test(error.resultCode);
+  const { resultCode } = error;
+  return isCutShort(error) || isSessionUnknown(error) || NO_SERVICE.includes(resultCode) || /^\d+$/.test(resultCode);
 }
 
 export type Outcome<T> = { ok: true; value: T } | { ok: false; error: ServiceError };

@@ -3,6 +3,7 @@ import { flag, list, record, text, textOf, within } from '../formats/xmlReader';
 import { logger } from '../logging';
 import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
+import { BAD_SESSION, isSessionUnknown } from '../outcome';
 import { keepPassword } from '../secrets';
 import { newAccount } from './account';
 import { type Addresses, hostOf, PAGE, secure } from './addresses';
@@ -268,10 +269,12 @@ export class Discovery {
   /** Reports a question that failed, unless another answer to it may still come. */
   processServicesError(name: string, document: SoapDocument | undefined, detail: HttpAnswer | string): void {
     const { serverURL } = this.#addresses;
-    const { resultCode, comment } = serviceError(document);
+    const error = serviceError(document);
+    const { resultCode, comment } = error;
     if (resultCode && resultCode !== SOAPProxy.UNSENT) {
-      this.#debug(`ERROR ${name}, docError : ${JSON.stringify({ resultCode, comment })}`);
-      this.#end('ZUK.login_error', { code: resultCode, comment, serverURL });
+      this.#debug(`ERROR ${name}, docError : ${JSON.stringify(error)}`);
+      const code = isSessionUnknown(error) ? BAD_SESSION : resultCode;
+      this.#end('ZUK.login_error', { code, comment, serverURL });
       return;
     }
     if (name.includes('LOCATOR_SERVICE') && --this.#awaited > 0) {

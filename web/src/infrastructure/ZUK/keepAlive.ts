@@ -2,7 +2,7 @@ import { type HttpAnswer, platform } from '../../platform';
 import { text } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
-import type { ServiceError } from '../outcome';
+import { BAD_SESSION, isSessionUnknown, type ServiceError } from '../outcome';
 import { timerObj } from '../timers';
 import { type Addresses, below, secure } from './addresses';
 import {
@@ -32,7 +32,6 @@ const RECONNECTED_TIMEOUT = 150_000;
 const REACHABLE_TIMEOUT = 20_000;
 /** Seconds without an answer to a keep-alive after which the address in use is pinged, and again. */
 const PING_PERIOD = 10;
-const BAD_SESSION = 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER';
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
 const KEEP_ALIVE = 'restartSessionTimer';
 
@@ -205,9 +204,11 @@ export class KeepAlive {
 
   #onFailedKeepAlive(document: SoapDocument | undefined, status: string): void {
     const { state, account } = this.#session;
+    const error = serviceError(document);
+    const isUnknown = isSessionUnknown(error);
     // The session that a single sign-on stands on can't be had again.
-    const isSignOnOver = status === BAD_SESSION && state === 'due' && !!account.kerberosSessionId;
-    if (status === BAD_SESSION && !isSignOnOver) {
+    const isSignOnOver = isUnknown && state === 'due' && !!account.kerberosSessionId;
+    if (isUnknown && !isSignOnOver) {
       this.#info(
         'ZUK SessionId is expired => SessionId reset to 0. Error will be processed by coreFrameworkErrorHandler',
       );
@@ -217,7 +218,7 @@ export class KeepAlive {
         code: REFUSED,
         comment: `${REFUSED} - Login name / password rejected by login module`,
       });
-    } else if (document?.status === undefined && serviceError(document).resultCode) {
+    } else if (document?.status === undefined && error.resultCode) {
       this.#info('The server has refused the keep-alive, so it is there.');
     } else {
       this.#info('Try to connect to available server.');
@@ -235,10 +236,9 @@ export class KeepAlive {
   onError(code: string, errorText: string, answer: HttpAnswer | undefined, request: SOAPRequest): void {
     this.#debug(`Houston we have a problem: ${code}${errorText && ` - ${errorText}`}`);
     const { hub, state, sid } = this.#session;
-    const unknown = errorText.startsWith('No framework session in API with this ID');
     // A session that is known to be lost has been announced, and a late answer may tell of a former one.
     const isLost = typeof state === 'object' && request.isOfSession(state.id);
-    if (isLost && (code === BAD_SESSION || (code === 'ERROR_UNEXPECTED' && unknown))) {
+    if (isLost && isSessionUnknown({ resultCode: code, comment: errorText })) {
       if (request.action !== KEEP_ALIVE) {
         if (this.#hasRenewed && this.#allowed) {
           // Its refusal, which comes here too, tells that the session has gone for all of them.
