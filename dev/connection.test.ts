@@ -2,6 +2,7 @@ import { queryObjects } from 'node:v8';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
 import { CONNECTION_EVENTS } from './phone';
+import type { Reply } from './server';
 import { GATE, PRIVATE, Refusal } from './server/webServices';
 import {
   acceptServers,
@@ -752,6 +753,31 @@ test.each([
     const count = company.requests.length;
     await seconds(6000);
     expect(company.requests).toHaveLength(count);
+  },
+);
+
+test.each([
+  ['', () => {}],
+  [' after a new search', () => root.connectManager.getServers(PRIVATE, undefined, true)],
+])(
+  'a password that has expired when the session is lost ends the login, and the user is told%s',
+  async (_when, step) => {
+    await logIn();
+    const logins = vi.fn((reply: Reply) => {
+      const id = company.web.openSession('al');
+      reply.send(200, `<a><resultCode>SUCCESS_PWD_TO_CHANGE</resultCode><fwSessionId>${id}</fwSessionId></a>`);
+    });
+    const handle = company.handle.bind(company);
+    vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
+      if (request.headers['soapaction'] === 'login') logins(reply);
+      else handle(request, reply);
+    });
+    company.web.loseSessions();
+    step();
+    await seconds(300);
+    expect(news().slice(-2)).toEqual(['Disconnect LOGOUT logout', 'ConnectError ZUK ERROR_AUTHENTICATION_FAILED']);
+    await seconds(600);
+    expect([logins.mock.calls.length, company.web.sessions, news()]).toEqual([1, [], []]);
   },
 );
 

@@ -15,7 +15,7 @@ import { ClientRegistry } from './clients';
 import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
 import type { Hub } from './hub';
-import { type HostTimer, KeepAlive, type KeepAliveDone } from './keepAlive';
+import { type HostTimer, KeepAlive, type KeepAliveDone, PASSWORD_TO_CHANGE } from './keepAlive';
 import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { Session } from './session';
 import { ranksAbove } from './versions';
@@ -113,7 +113,12 @@ export class ZUKCore extends ClientRegistry {
   #onLoginResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
     const { kerberosSessionId } = this.#session.account;
     this.#debug(`Login result${kerberosSessionId ? ' Kerberos' : ''} ... ${status}`);
-    const toChange = status === 'SUCCESS_PWD_TO_CHANGE';
+    const toChange = status === PASSWORD_TO_CHANGE;
+    if (toChange && this.#session.state === 'due') {
+      // It has expired while he was signed in.
+      this.#keepAlive.onKeepAliveResult(document, status);
+      return;
+    }
     if (status !== SOAPProxy.OK && !toChange) {
       this.#discovery.processServicesError('FWK_SERVICE_LOGIN', document, detail);
       return;

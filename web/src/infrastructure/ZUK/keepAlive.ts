@@ -33,6 +33,7 @@ const REACHABLE_TIMEOUT = 20_000;
 /** Seconds without an answer to a keep-alive after which the address in use is pinged, and again. */
 const PING_PERIOD = 10;
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
+export const PASSWORD_TO_CHANGE = 'SUCCESS_PWD_TO_CHANGE';
 const KEEP_ALIVE = 'restartSessionTimer';
 
 /** Holds the session with the web services open, replaces a lost one, and looks for the server at its other address. */
@@ -212,7 +213,8 @@ export class KeepAlive {
       this.#info(
         'ZUK SessionId is expired => SessionId reset to 0. Error will be processed by coreFrameworkErrorHandler',
       );
-    } else if (status === REFUSED || isSignOnOver) {
+    } else if (status === REFUSED || status === PASSWORD_TO_CHANGE || isSignOnOver) {
+      this.#closeSession(text('fwSessionId')(document));
       this.#session.set('none');
       this.#session.hub.send('ZUK.login_error', {
         code: REFUSED,
@@ -224,6 +226,13 @@ export class KeepAlive {
       this.#info('Try to connect to available server.');
       this.#connectToAvailableServer();
     }
+  }
+
+  /** The server opens one even for somebody who has to change his password first. */
+  #closeSession(id: string): void {
+    if (!id) return;
+    this.#session.set({ id });
+    this.#framework().logout();
   }
 
   /** Any answer proves that the server is there. */
