@@ -781,6 +781,14 @@ test.each([
   },
 );
 
+test('an update of the server that is taken back signs its users in again', async () => {
+  await logIn();
+  company.web.api = '7.3';
+  company.web.loseSessions();
+  await seconds(300);
+  expect(news().at(-1)).toBe('ConnectSuccess al again');
+});
+
 test('a located service is described even without an address', () => {
   const { serverInfo } = middleware.modules;
   const describe = (final_url: string) => Object.values(serverInfo({ final_url, serviceName: 's' })).slice(2);

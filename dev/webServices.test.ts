@@ -547,6 +547,21 @@ test.each([
   ]);
 });
 
+test('an update that is taken back is noticed, but an answer in which a service is missing forgets nothing', async () => {
+  const search = async () => {
+    core.startLocators(PRIVATE, undefined, true);
+    await seconds(1);
+    return [core.getLastApiVersion(), core.getKVserverInfo()?.productVersion.majorVersion, !!core.getUserProfile()];
+  };
+  expect(await search()).toEqual(['8.1', '11', true]);
+  services.api = '7.1';
+  services.missing.add('ZukTelephony');
+  expect(await search()).toEqual(['8.1', '11', true]);
+  services.missing.clear();
+  expect(await search()).toEqual(['7.1', undefined, false]);
+  expect(core.getZukUrlPrivate()).toBe(`https://${PRIVATE}`);
+});
+
 test('the account is read with its devices, and grows with what a later login adds', async () => {
   const device = (id: string, type: string) => el('devices', { type, id, label: id, subType: '' });
   const tellAccount = (...account: SOAPObject[]) =>

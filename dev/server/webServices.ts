@@ -127,6 +127,8 @@ export class WebServices {
   unknownSession = new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'There is no such session');
   /** The services that the users may not use. */
   readonly forbidden = new Set<string>();
+  /** The services that the locator doesn't name, as while a part of the server starts. */
+  readonly missing = new Set<string>();
   /** The sessions whose REST session has ended before them. */
   readonly withoutRest = new Set<string>();
   /** The live sessions, each with its user and the time of its end. */
@@ -261,7 +263,10 @@ export class WebServices {
   }
 
   #locate(action: string, body: XmlElement): XmlContent | Refusal {
-    if (action === 'getServicesTags') return [...Object.keys(SERVICES), LOCATOR].map((tag) => el('tags', tag));
+    if (action === 'getServicesTags') {
+      const tags = [...Object.keys(SERVICES), LOCATOR].filter((tag) => !this.missing.has(tag));
+      return tags.map((tag) => el('tags', tag));
+    }
     if (action === 'getServicesLocation') {
       return list('tags', textOf)(find('tags', body)).flatMap((tag) => this.#locationsOf(tag));
     }

@@ -66,6 +66,8 @@ export class Discovery {
   readonly logName = 'ZUKCore';
   /** The highest version of a service that the server has announced. */
   apiVersion = LOWEST_API;
+  /** The service that has told that version. */
+  #newestService = '';
   /** Known from API 8.1 on. */
   serverInfo: ServerInfo | undefined;
   pyxServers: PyxServers = {};
@@ -193,9 +195,13 @@ export class Discovery {
       return;
     }
     const locations = readLocations(document).filter(({ serviceName }) => isTagInQorServices(serviceName));
+    if (this.#isUpdateTakenBack(locations)) this.#forgetServer();
     for (const { serviceName, serviceVersion } of locations) {
       if (!serviceVersion) this.#debug(`${serviceName} has no version`);
-      else if (ranksAbove(serviceVersion, this.apiVersion)) this.apiVersion = serviceVersion;
+      else if (ranksAbove(serviceVersion, this.apiVersion)) {
+        this.apiVersion = serviceVersion;
+        this.#newestService = serviceName;
+      }
     }
     this.#debug(`Last ZUK Web Services version: ${this.apiVersion}`);
     const final_urlsTab = locations.flatMap((location) => this.#takeLocation(location));
@@ -206,6 +212,14 @@ export class Discovery {
     };
     if (this.#core.isVersionIsSuperiorOrEqualsToVersion8_1()) this.#askServerInfo(found);
     else found();
+  }
+
+  /** An answer without the service that has told the known version is incomplete, and says nothing of that. */
+  #isUpdateTakenBack(locations: readonly ReturnType<typeof readLocation>[]): boolean {
+    const isNamed = locations.some(
+      ({ serviceName, serviceVersion }) => serviceName === this.#newestService && serviceVersion,
+    );
+    return isNamed && locations.every(({ serviceVersion }) => ranksAbove(this.apiVersion, serviceVersion));
   }
 
   /** Sets the service's client up, when the user may use the service and the client speaks this version of it. */
