@@ -789,6 +789,27 @@ test('an update of the server that is taken back signs its users in again', asyn
   expect(news().at(-1)).toBe('ConnectSuccess al again');
 });
 
+test.each<[name: string, step: () => void]>([
+  ['the host asks for one', () => root.connectManager.getServers(PRIVATE, undefined, true)],
+  [
+    'a keep-alive fails where there is a gate',
+    () => {
+      const answerAgain = company.route('/api/services/ZukApiFramework', (_request, reply) => {
+        answerAgain();
+        reply.send(503);
+      });
+    },
+  ],
+])('a single sign-on keeps its session over a new search for the servers when %s', async (_name, step) => {
+  const id = company.web.openSession('al');
+  root.connectManager.loginWithSessionID('al@REALM', id, { ...GATE }, PRIVATE);
+  await seconds(5);
+  news();
+  step();
+  await seconds(300);
+  expect([news().at(-1), company.web.sessions]).toEqual(['ConnectSuccess al again', [id]]);
+});
+
 test('a located service is described even without an address', () => {
   const { serverInfo } = middleware.modules;
   const describe = (final_url: string) => Object.values(serverInfo({ final_url, serviceName: 's' })).slice(2);

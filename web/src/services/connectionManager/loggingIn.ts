@@ -94,12 +94,20 @@ export class LoggingIn extends ManagerPart<CQORConnectMgr> {
     networkTimer._clearTimeout('the connection starts anew');
     qadReloginTimer._clearTimeout('the connection starts anew');
     this.#connection.qadRetries = 0;
+    if (!this.#connection.runUndisturbed(() => this.#keepSignOn())) return;
     webServices.stop(
       this.#connection.whileCurrent(() => {
         sessionServer.endOldPipe();
         find();
       }),
     );
+  }
+
+  /** The session that a single sign-on stands on can't be had again: the stop that follows doesn't log it out. */
+  #keepSignOn(): void {
+    const { zukProtocol } = this.manager.library;
+    const { kerberosSessionId } = this.manager.loginParams;
+    if (kerberosSessionId && kerberosSessionId === zukProtocol.getSessionID()) zukProtocol.resetSessionId();
   }
 
   /** The host goes on with the login, once its user has accepted the servers' certificates. */
