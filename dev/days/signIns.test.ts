@@ -169,8 +169,11 @@ async function live(seed: number): Promise<Day> {
   }
   function movePhone(): void {
     company.unreachable.clear();
+    company.swallowing.clear();
     const address = pick(undefined, PRIVATE, PUBLIC);
-    if (address) company.unreachable.add(address);
+    // Outside, the company's own address refuses what it is sent. On one day in three it swallows that.
+    const isSwallowed = address === PRIVATE && seed % 3 === 0;
+    if (address) company[isSwallowed ? 'swallowing' : 'unreachable'].add(address);
   }
   function endSession(): void {
     company.session.push('EndSession', pick('logout', 'server_restart', 'attempting_reconnect', 'kicked', ''));

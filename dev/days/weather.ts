@@ -171,6 +171,7 @@ export class Weather {
     this.#isBlackHole = false;
     this.#network.reachable = true;
     this.#network.unreachable.clear();
+    this.#network.swallowing.clear();
   }
 
   /** What one connection brings comes in its order. */
