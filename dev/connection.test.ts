@@ -259,23 +259,20 @@ test('a single sign-on uses the session it is given, and knows its user the next
   ]);
 });
 
-test.each(['unreachable', 'swallowing'] as const)(
-  'a remote worker comes through the gate, his company %s',
-  async (way) => {
-    company[way].add(PRIVATE);
-    root.connectManager.login('al', 'pw', false, { ...GATE }, PRIVATE);
-    await seconds(12);
-    expect(news().at(-1)).toBe('ConnectSuccess al');
-    expect(root.connectManager.isRemoteWorker()).toBe(true);
-    expect(host.log.join()).not.toContain(GATE.password);
-    // Nor need the next user name the server.
-    root.connectManager.logout();
-    await seconds(5);
-    root.connectManager.login('bo', 'pw', false, { ...GATE });
-    await seconds(12);
-    expect(news().at(-1)).toBe('ConnectSuccess bo again');
-  },
-);
+test.each(['unreachable', 'swallowing'] as const)('a remote worker comes through the gate: %s', async (way) => {
+  company[way].add(PRIVATE);
+  root.connectManager.login('al', 'pw', false, { ...GATE }, PRIVATE);
+  await seconds(12);
+  expect(news().at(-1)).toBe('ConnectSuccess al');
+  expect(root.connectManager.isRemoteWorker()).toBe(true);
+  expect(host.log.join()).not.toContain(GATE.password);
+  // Nor need the next user name the server.
+  root.connectManager.logout();
+  await seconds(5);
+  root.connectManager.login('bo', 'pw', false, { ...GATE });
+  await seconds(12);
+  expect(news().at(-1)).toBe('ConnectSuccess bo again');
+});
 
 test('whoever leaves the company is back 41 seconds after the next keep-alive, though its address swallows all', async () => {
   root.connectManager.login('al', 'pw', false, { ...GATE }, PRIVATE);
@@ -486,29 +483,26 @@ test.each([
 
 test.each([
   ['', undefined],
-  [' beside its gate', GATE],
-])(
-  'a server%s that refuses each keep-alive gets a new login at once, then now and then, until it recovers',
-  async (_where, gate) => {
-    root.connectManager.login('al', 'pw', false, gate && { ...gate }, PRIVATE);
-    await seconds(3);
-    news();
-    for (const code of ['ERROR_SERVICE', 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER']) {
-      company.web.soap('ZukApiFramework', 'restartSessionTimer', () => new Refusal(code));
-      company.session.pipe?.cut();
-      company.requests.length = 0;
-      const logins = () => company.requests.filter(({ headers }) => headers['soapaction'] === 'login').length;
-      await seconds(10);
-      expect(logins()).toBe(1);
-      await seconds(590);
-      expect(logins()).toBeGreaterThan(20);
-      expect(logins()).toBeLessThan(30);
-      company.web.soap('ZukApiFramework', 'restartSessionTimer');
-      await seconds(30);
-      expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectSuccess al again']);
-    }
-  },
-);
+  [', beside its gate too', GATE],
+])('a server that refuses each keep-alive gets a new login at once, then now and then%s', async (_where, gate) => {
+  root.connectManager.login('al', 'pw', false, gate && { ...gate }, PRIVATE);
+  await seconds(3);
+  news();
+  for (const code of ['ERROR_SERVICE', 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER']) {
+    company.web.soap('ZukApiFramework', 'restartSessionTimer', () => new Refusal(code));
+    company.session.pipe?.cut();
+    company.requests.length = 0;
+    const logins = () => company.requests.filter(({ headers }) => headers['soapaction'] === 'login').length;
+    await seconds(10);
+    expect(logins()).toBe(1);
+    await seconds(590);
+    expect(logins()).toBeGreaterThan(20);
+    expect(logins()).toBeLessThan(30);
+    company.web.soap('ZukApiFramework', 'restartSessionTimer');
+    await seconds(30);
+    expect(news()).toEqual(['Disconnect QAD_BREAKDOWN attempting_reconnect', 'ConnectSuccess al again']);
+  }
+});
 
 test('a service that knows no session gets one new login, and a session that is lost for all is still replaced', async () => {
   await logIn();
@@ -738,48 +732,46 @@ test("a guest's pipe never brings the session of an earlier single sign-on", asy
 
 test.each([
   ['', undefined, () => {}],
-  [' in other words', OTHER_WORDS, () => {}],
-  [' in other words after a new search', OTHER_WORDS, () => root.connectManager.getServers(PRIVATE, undefined, true)],
-])(
-  'a single sign-on ends with its session, and the user is told once the server says so%s',
-  async (_how, refusal, step) => {
-    company.web.unknownSession = refusal ?? company.web.unknownSession;
-    root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);
-    await seconds(5);
-    company.web.loseSessions();
-    step();
-    await seconds(300);
-    expect(news().slice(-2)).toEqual(['Disconnect LOGOUT logout', 'ConnectError ZUK ERROR_AUTHENTICATION_FAILED']);
-    const count = company.requests.length;
-    await seconds(6000);
-    expect(company.requests).toHaveLength(count);
-  },
-);
+  [', as the server says in other words', OTHER_WORDS, () => {}],
+  [
+    ', as the server says so after a new search',
+    OTHER_WORDS,
+    () => root.connectManager.getServers(PRIVATE, undefined, true),
+  ],
+])('a single sign-on ends with its session, and the user is told%s', async (_how, refusal, step) => {
+  company.web.unknownSession = refusal ?? company.web.unknownSession;
+  root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);
+  await seconds(5);
+  company.web.loseSessions();
+  step();
+  await seconds(300);
+  expect(news().slice(-2)).toEqual(['Disconnect LOGOUT logout', 'ConnectError ZUK ERROR_AUTHENTICATION_FAILED']);
+  const count = company.requests.length;
+  await seconds(6000);
+  expect(company.requests).toHaveLength(count);
+});
 
 test.each([
   ['', () => {}],
   [' after a new search', () => root.connectManager.getServers(PRIVATE, undefined, true)],
-])(
-  'a password that has expired when the session is lost ends the login, and the user is told%s',
-  async (_when, step) => {
-    await logIn();
-    const logins = vi.fn((reply: Reply) => {
-      const id = company.web.openSession('al');
-      reply.send(200, `<a><resultCode>SUCCESS_PWD_TO_CHANGE</resultCode><fwSessionId>${id}</fwSessionId></a>`);
-    });
-    const handle = company.handle.bind(company);
-    vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
-      if (request.headers['soapaction'] === 'login') logins(reply);
-      else handle(request, reply);
-    });
-    company.web.loseSessions();
-    step();
-    await seconds(300);
-    expect(news().slice(-2)).toEqual(['Disconnect LOGOUT logout', 'ConnectError ZUK ERROR_AUTHENTICATION_FAILED']);
-    await seconds(600);
-    expect([logins.mock.calls.length, company.web.sessions, news()]).toEqual([1, [], []]);
-  },
-);
+])('whose password has expired when his session is lost is told so%s', async (_when, step) => {
+  await logIn();
+  const logins = vi.fn((reply: Reply) => {
+    const id = company.web.openSession('al');
+    reply.send(200, `<a><resultCode>SUCCESS_PWD_TO_CHANGE</resultCode><fwSessionId>${id}</fwSessionId></a>`);
+  });
+  const handle = company.handle.bind(company);
+  vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
+    if (request.headers['soapaction'] === 'login') logins(reply);
+    else handle(request, reply);
+  });
+  company.web.loseSessions();
+  step();
+  await seconds(300);
+  expect(news().slice(-2)).toEqual(['Disconnect LOGOUT logout', 'ConnectError ZUK ERROR_AUTHENTICATION_FAILED']);
+  await seconds(600);
+  expect([logins.mock.calls.length, company.web.sessions, news()]).toEqual([1, [], []]);
+});
 
 test('an update of the server that is taken back signs its users in again', async () => {
   await logIn();

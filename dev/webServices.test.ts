@@ -282,17 +282,14 @@ test.each([
   ['with a code', (reply: Reply) => reply.send(200, '<a><resultCode>ERROR_SERVICE</resultCode></a>'), 0],
   ['with an HTTP error', (reply: Reply) => reply.send(503), 1],
   ['with a page', (reply: Reply) => reply.send(200, '<p>Sorry</p>'), 1],
-])(
-  'a company that refuses a keep-alive %s is looked for at the gate, unless it has shown that it is there',
-  async (_how, refuse, count) => {
-    await signIn(GATE);
-    server.route('/api/services/ZukApiFramework', (_request, reply) => refuse(reply));
-    pinged();
-    core.doKeepAliveNow();
-    await seconds(1);
-    expect(pinged()).toEqual([0, count]);
-  },
-);
+])('whether a company that refuses a keep-alive %s is looked for at the gate', async (_how, refuse, count) => {
+  await signIn(GATE);
+  server.route('/api/services/ZukApiFramework', (_request, reply) => refuse(reply));
+  pinged();
+  core.doKeepAliveNow();
+  await seconds(1);
+  expect(pinged()).toEqual([0, count]);
+});
 
 test('what is answered after a logout changes nothing', async () => {
   core.startLocators(PRIVATE);
