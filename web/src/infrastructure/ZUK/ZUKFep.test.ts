@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { Reply } from '../../../../dev/server';
 import { serveDirectory } from '../../../../dev/server/services/directory';
 import { Refusal } from '../../../../dev/server/webServices';
 import { type Services, seconds, startServices } from '../../../../dev/testing/services';
@@ -131,7 +132,7 @@ test('a search whose answer comes too late keeps its place', async () => {
   ]);
 });
 
-test('a failed search is told as its own, and leaves the current one its results', async () => {
+test('the failure of a replaced search is not told, and leaves the current one its results', async () => {
   await becomeReady();
   const { services: web, server } = services;
   web.soap('ZukFep', 'searchByFullName', ({ body }) =>
@@ -150,7 +151,7 @@ test('a failed search is told as its own, and leaves the current one its results
   await seconds(6);
   status = 'FINISH';
   await seconds(1);
-  expect(told.splice(0)).toEqual(['new: Bo', 'old ended 1: ', 'new: Bo+Bo', 'new ended 0: Bo+Bo']);
+  expect(told.splice(0)).toEqual(['new: Bo', 'new: Bo+Bo', 'new ended 0: Bo+Bo']);
   server.reachable = false;
   client.setCurrentSearch('x', false, 'x');
   await seconds(10);
@@ -172,6 +173,33 @@ test('other failures are silent, and a search that the server gives up is stoppe
   expect(asked().join()).toBe(
     'searchByFullName 0,getNextResults 0,stopSearch 0,searchByFullName 0,getNextResults 0,searchByFullName 1',
   );
+});
+
+test('a search of which a page gets lost begins anew, once', async () => {
+  await becomeReady();
+  const { server } = services;
+  const handle = server.handle.bind(server);
+  const lost: ((reply: Reply) => void)[] = [({ cut }) => cut(), ({ send }) => send(500, 'Oops')];
+  server.handle = (request, reply) => {
+    const lose = request.headers['soapaction'] === 'getNextResults' && lost.shift();
+    // The server has told the page, and goes on with the next one.
+    handle(request, lose ? { ...reply, send: () => lose(reply) } : reply);
+  };
+  client.setCurrentSearch('Bo', false, 'one');
+  await seconds(10);
+  expect(told).toEqual([]);
+  expect(asked()).toEqual([
+    'searchByFullName 0',
+    'getNextResults 0',
+    'stopSearch 0',
+    'searchByFullName 1',
+    'getNextResults 1',
+    'stopSearch 1',
+  ]);
+  lost.push(({ cut }) => cut());
+  client.setCurrentSearch('Bo', true, 'two');
+  await seconds(10);
+  expect(told).toEqual(['two: Bo', 'two: Bo+Boris', 'two ended 0: Bo+Boris']);
 });
 
 test('a search that an event leads to begins once the event is over', async () => {

@@ -2,6 +2,7 @@ import { nothing } from '../formats/reader';
 import { find, list, optional, record, text, textOf, type XmlReader, type XmlScope } from '../formats/xmlReader';
 import { el, type SOAPObject } from '../formats/xmlWriter';
 import { operation } from '../operation';
+import { isUnanswered } from '../outcome';
 import { attributeMeaning, type DirectoryEntry, readDirectoryEntry } from '../records/directoryEntry';
 import type { Hub } from './hub';
 import { SOAPProxy } from './SOAPProxy';
@@ -22,6 +23,8 @@ interface Search {
   readonly requestId: string | undefined;
   /** Its place among the open searches, which gives its id. */
   readonly slot: number;
+  /** Begins it anew. It does so once. */
+  readonly beginAnew: (() => void) | undefined;
 }
 
 const SEARCH_TAG = 'ZoboOffice';
@@ -62,7 +65,12 @@ export class ZUKFep extends SoapClient {
   readonly #open: (Search | undefined)[] = [];
 
   constructor() {
-    super({ name: 'ZukFep', namespace: '/ruv/ns/2009/10/01/zuk/fepServiceSchema' });
+    super({
+      name: 'ZukFep',
+      namespace: '/ruv/ns/2009/10/01/zuk/fepServiceSchema',
+      // Asked again, the server would tell the next page, or stop the search that has the id by then.
+      once: ['getNextResults', 'stopSearch'],
+    });
   }
 
   addEvents(hub: Hub): void {
@@ -149,9 +157,16 @@ export class ZUKFep extends SoapClient {
     });
   }
 
-  #start(text: string, criteria: string | undefined, scope: SOAPObject[], requestId: string | undefined): void {
+  #start(
+    text: string,
+    criteria: string | undefined,
+    scope: SOAPObject[],
+    requestId: string | undefined,
+    isAnew = false,
+  ): void {
     const free = this.#open.indexOf(undefined);
-    const search = { text, requestId, slot: free < 0 ? this.#open.length : free };
+    const beginAnew = isAnew ? undefined : () => this.#start(text, criteria, scope, requestId, true);
+    const search = { text, requestId, slot: free < 0 ? this.#open.length : free, beginAnew };
     this.#open[search.slot] = search;
     this.#current = search;
     const [action, subject] = criteria
@@ -162,7 +177,8 @@ export class ZUKFep extends SoapClient {
       else if (status === SOAPProxy.FAILURE || status === 'ERROR_NOT_READY') {
         this.#stop(search);
         this.#free(search);
-        this.#complete(ZUKFep.ERRORINSEARCHNOTCONNECTED, requestId);
+        // The one that has taken its place may have the same request id.
+        if (search === this.#current) this.#complete(ZUKFep.ERRORINSEARCHNOTCONNECTED, requestId);
       }
     });
   }
@@ -177,12 +193,23 @@ export class ZUKFep extends SoapClient {
       entries: list('results', (result) => readDirectoryEntry(result, this.#directoryTypes, this.#meanings)),
     });
     this.call('getNextResults', { searchId: idOf(search) }, read, (outcome) => {
-      if (!outcome.ok) return;
+      if (!outcome.ok) {
+        if (isUnanswered(outcome.error)) this.#losePage(search);
+        return;
+      }
       const { status, entries } = outcome.value;
       if (search === this.#current) this.#update(() => this.#takePage(search, status, entries));
       else if (status === 'FINISH') this.#free(search);
       else this.#stop(search);
     });
+  }
+
+  /** The server may have told it already, and would go on behind it. */
+  #losePage(search: Search): void {
+    this.#stop(search);
+    if (search !== this.#current || !search.beginAnew) return;
+    this.#results = [];
+    this.#update(search.beginAnew);
   }
 
   #takePage(search: Search, status: string, entries: DirectoryEntry[]): void {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../dev/server/webServices';
 import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { text } from '../../infrastructure/formats/xmlReader';
 import { el } from '../../infrastructure/formats/xmlWriter';
 import type { CNativeUser } from '../nativeUser';
 import type { CDirectorySearchManager, SearchResult } from '.';
@@ -68,6 +69,23 @@ test.each([
   expect([heard(), manager.getNameofCurrentSearchOnServer()]).toEqual([[], 'Bo']);
   await seconds(1);
   expect([heard(), asked()]).toEqual([[`SearchOnServerResult P0 ${second}`], ['Al', 'Bo']]);
+});
+
+test("the late failure of a replaced search doesn't end the current one, where the host uses one id for all", async () => {
+  al.company.reachable = false;
+  search('Al', 'r');
+  await seconds(1);
+  al.company.reachable = true;
+  search('Bo', 'r');
+  let isOver = false;
+  al.company.web.soap('ZukFep', 'searchByFullName', ({ body }) =>
+    text('fullName')(body) === 'Al' ? new Refusal('ERROR_NOT_READY') : {},
+  );
+  answerPages(() => [el('status', isOver ? 'FINISH' : 'WAIT'), ...people(1)]);
+  await seconds(6);
+  isOver = true;
+  await seconds(1);
+  expect(heard()).toEqual(['SearchOnServerResult P0 r']);
 });
 
 test('the host gets fifty people at most, and the search ends with the next one', async () => {
