@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { Refusal } from '../../../../../dev/server/webServices';
-import { startAtComputer, startCalling } from '../../../../../dev/testing/calling';
+import { type Calling, startAtComputer, startCalling } from '../../../../../dev/testing/calling';
 import { pyxCompany } from '../../../../../dev/testing/routing';
 
 test('the user takes a call that rings for somebody else', async () => {
@@ -22,6 +22,35 @@ test('the user takes a call that rings for somebody else', async () => {
   expect(await pickUp(call)).toEqual(['dialingFailure r OPERATION_IMPOSSIBLE_WITH_A_SERVICE']);
 });
 
+/** Only the answer of each pick-up gets lost, or the pick-up itself. */
+function loseAnswers({ company }: Calling, isDone: boolean): void {
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => {
+    if (request.headers['soapaction'] !== 'pickup') handle(request, reply);
+    else if (isDone) handle(request, { ...reply, send: reply.cut });
+    else {
+      company.requests.push(request);
+      reply.cut();
+    }
+  };
+}
+
+test('a call whose pick-up got its answer lost is taken once, and is no failure', async () => {
+  const phone = await startCalling();
+  const { manager, told, company } = phone;
+  const pickUp = () => manager.callPickUp({ remoteParty: '5002', deviceId: 'desk1', autoAnswer: true }, 'r');
+  loseAnswers(phone, true);
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5002' });
+  await told(() => {});
+  expect(await told(pickUp, 20)).toEqual(['exchange pickup desk1 5002 true']);
+  expect(company.calls.callsOf('al')).toMatchObject([{ participants: [{ phoneNumber: '5001' }] }]);
+
+  loseAnswers(phone, false);
+  const failed = 'ErrorOccurred r GLOBAL_ZUK_ERROR';
+  expect(await told(pickUp, 9)).toEqual(['exchange pickup desk1 5002 true']);
+  expect(await told(() => {}, 2)).toEqual([failed]);
+});
+
 test('a PYX user takes it where he places his calls', async () => {
   const { manager, told } = await startCalling({ company: pyxCompany() });
   const { local } = manager.me;
@@ -33,7 +62,8 @@ test('a PYX user takes it where he places his calls', async () => {
 });
 
 test.each(['SIP', 'NOMADIC_SIP'] as const)('at the computer the softphone answers it by itself: %s', async (mode) => {
-  const { manager, told, company } = await startAtComputer(mode);
+  const phone = await startAtComputer(mode);
+  const { manager, told, company } = phone;
   const call = { remoteParty: '5002', deviceId: '5000', autoAnswer: true };
   const pickUp = async (seconds: number) =>
     (await told(() => manager.callPickUp(call), seconds)).filter((text) => text.startsWith('softphone'));
@@ -42,4 +72,8 @@ test.each(['SIP', 'NOMADIC_SIP'] as const)('at the computer the softphone answer
   expect(await pickUp(4)).toEqual([on, off]);
   company.web.soap('ZukTelephony', 'pickup', () => new Refusal('ERROR_SERVICE', 'No'));
   expect(await pickUp(1)).toEqual([on, off]);
+
+  // By the time that the first one has failed the softphone awaits the call of the second one.
+  loseAnswers(phone, false);
+  expect([await pickUp(9), await pickUp(2), await pickUp(0)]).toEqual([[on, off], [on], [on]]);
 });

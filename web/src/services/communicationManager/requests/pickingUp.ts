@@ -1,4 +1,5 @@
 import { operation } from '../../../infrastructure/operation';
+import { isCutShort, type ServiceError } from '../../../infrastructure/outcome';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { softphoneOf } from '../softphone/sessionRecords';
@@ -32,11 +33,15 @@ export class PickingUp extends ManagerPart<CCommunicationManager> {
     if (block) failDialing(manager, block);
     // The softphone of his computer may be his phone itself.
     const isOnComputer = () => target === local.mainDevice && manager.isQUIBEL_ModeCurrentlyUsed();
-    const failed = () => {
+    const failed = (error: ServiceError) => {
+      // By now it may be there for another call.
+      if (isCutShort(error)) return;
       if (isOnComputer()) softphoneOf(manager)?.SetAutoTakeCall(false);
       else expectNoCallBack(manager, target);
     };
-    const answered = manager.answered({ service: 'ZukCommunicationManagement', operation: 'pickup', failed });
+    const refused = manager.answered({ service: 'ZukCommunicationManagement', operation: 'pickup', failed });
+    // The server may not tell who was called first, but it tells that the user is in a call.
+    const answered = manager.unlessCalled(manager.me.login ?? '', undefined, refused);
     manager.library.zukProtocol.pickUpCall(remoteCallRef, target, remoteParty, autoAnswer, answered);
     if (!autoAnswer) return;
     if (isOnComputer()) manager.SetAutoTakeCallWithDefenseControl();
