@@ -30,6 +30,11 @@ const switchTo =
   ({ calls, callId }) =>
     calls.switchDevice(callId, device, 'r');
 
+const party =
+  (name: 'addParticipant' | 'dropParticipant'): Deed =>
+  ({ calls }) =>
+    calls.library.zukProtocol[name]('call:1', '5001', () => {});
+
 /** What the user does, and what next, with what the server is asked and the failures that the host hears of. */
 const CHANGES: [name: string, deed: Deed, next: Deed, asked: string, failures?: string[], api?: string][] = [
   [
@@ -43,6 +48,12 @@ const CHANGES: [name: string, deed: Deed, next: Deed, asked: string, failures?: 
   ['a recording', onCall('startRecord'), onCall('stopRecord'), 'startRecord stopRecord'],
   ['a call put on hold', onCall('holdCall'), onCall('retrieveCall'), 'hold retrieve'],
   ['a held call, alternated next,', onCall('holdCall'), onCall('alternateCall'), 'hold alternate'],
+  [
+    'the removal of a party who is called again next',
+    party('dropParticipant'),
+    party('addParticipant'),
+    'dropParticipant addParticipant',
+  ],
   ['a move to another device', switchTo('65000'), switchTo('desk1'), 'switchDevice switchDevice'],
   [
     'the reading of all voice messages',

@@ -196,7 +196,7 @@ export class ZUKTelephony extends SoapClient {
   // The parties of a conference
 
   addParticipant(callRef: string, callee: string, callback?: Finished): void {
-    this.#act('addParticipant', { callRef, callee }, callback);
+    this.#act('addParticipant', { callRef, callee }, callback, partyOf(callRef, callee));
   }
 
   holdParticipant(callRef: string, participantId: string, callback?: Finished): void {
@@ -208,7 +208,7 @@ export class ZUKTelephony extends SoapClient {
   }
 
   dropParticipant(callRef: string, participantId: string, callback?: Finished): void {
-    this.#act('dropParticipant', { callRef, participantId }, callback);
+    this.#act('dropParticipant', { callRef, participantId }, callback, partyOf(callRef, participantId));
   }
 
   // Leaving a call
@@ -273,16 +273,21 @@ export class ZUKTelephony extends SoapClient {
   }
 
   /** Nothing but a failure is told. */
-  #act(action: string, content: XmlContent, callback?: Finished): void {
+  #act(action: string, content: XmlContent, callback?: Finished, options?: ActionOptions): void {
     const read = (answer?: SoapDocument) => {
       XAB.log(() => `ZUKTelephony::${action} succeeded : ${answer && outline(answer)}`);
     };
-    this.call(action, content, read, unlessOvertaken(errorFirst(callback)));
+    this.call(action, content, read, unlessOvertaken(errorFirst(callback)), options);
   }
 
   protected override send(action: string, content: XmlContent, callback?: SoapCallback, options?: ActionOptions): void {
     super.send(action, content, callback, { loginName: OF_USER.has(action), ...options });
   }
+}
+
+/** Whether somebody is in a call is one thing: whoever is called in again mustn't be dropped by an earlier request. */
+function partyOf(callRef: string, number: string): ActionOptions {
+  return { changes: `${number} in ${callRef}` };
 }
 
 function joined(name: string, read: XmlReader<string>): XmlReader<string> {

@@ -92,7 +92,13 @@ test('the exchange drops whoever a leader takes out of a call', async () => {
   const talking = () => conversation.of('audio').map(({ userid }) => userid);
   expect(await takeOut(BO)).toEqual([`drop ${messages}`]);
   expect(talking()).toEqual([AL, CY, '0301234567']);
-  expect(await takeOut('0301234567')).toEqual([]);
+  // The exchange is asked again, and refuses what it has done.
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) =>
+    handle(request, request.body.includes('dropParticipantRequest') ? { ...reply, send: reply.cut } : reply);
+  expect(await asked(() => manager.removeParticipant('c1', '0301234567', 'r'), 4)).toEqual([]);
+  company.handle = handle;
+  expect(await asked(() => {}, 2)).toEqual([]);
   expect(talking()).toEqual([AL, CY]);
 
   company.web.soap('ZukTelephony', 'dropParticipant', () => new Refusal('ERROR_SERVICE', 'Busy'));

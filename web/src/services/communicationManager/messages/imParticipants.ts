@@ -80,9 +80,11 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
     // Whoever has yet to come just goes.
     conversation.removeMember(member, isBridge);
     if (isBridge) return;
-    const context = manager.getConversationContext(sessionId);
-    const status = context?.participantsStatus[manager.getParticipantStatusId(participantUserId)];
-    if (status?.audioLeg) this.#dropAudio(sessionId, member.userid);
+    const isTalking = () => {
+      const { participantsStatus = {} } = manager.getConversationContext(sessionId) ?? {};
+      return !!participantsStatus[manager.getParticipantStatusId(participantUserId)]?.audioLeg;
+    };
+    if (isTalking()) this.#dropAudio(sessionId, member.userid, isTalking);
     for (const { id, type, userid } of Object.values(call.legs)) {
       if (type !== 'audio' && type !== 'video' && isSameId(userid, member.userid)) call.modifyLeg('drop', [id]);
     }
@@ -165,7 +167,7 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
   }
 
   /** The exchange knows the parties of its calls by their numbers. */
-  #dropAudio(sessionId: string, member = ''): void {
+  #dropAudio(sessionId: string, member = '', isTalking: () => boolean): void {
     const { manager } = this;
     const { participantManager } = manager.root;
     const isUser = member.includes('@') && !member.startsWith('sip:');
@@ -181,7 +183,8 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
     const answered = manager.answered({ service: 'ZukTelephony', operation: 'dropParticipant', comment });
     manager.library.zukProtocol.dropParticipant(callRef, number, (error?: ServiceError) => {
       const isDone = error?.comment === DROPPED && manager.isQUIBEL_ModeCurrentlyUsed(sessionId);
-      if (!isDone) answered(error);
+      // The exchange refuses to drop somebody who has gone.
+      if (!isDone && isTalking()) answered(error);
     });
   }
 }
