@@ -291,6 +291,17 @@ test('a new conference is held even if nobody could be invited', () => {
   expect([told(), Object.keys(list.conference)]).toEqual([[], ['1']]);
 });
 
+test('a conference has been deleted only if the server says so', () => {
+  const errors = ['<html><body>Log in</body></html>', REFUSAL, answer()].map((text) => {
+    const callback = vi.fn();
+    session.answer('bix_conf_delete', text);
+    list.remove('1', callback);
+    wait(1);
+    return callback.mock.calls;
+  });
+  expect(errors).toEqual([[[[{ text: 'Empty XML' }]]], [[[{ code: 2024, text: 'Too many' }]]], [[[]]]]);
+});
+
 test('who is invited anew is what the answer tells, or else what was sent', () => {
   const invite = (more: string) => {
     session.answer('bix_conf_schedule', answer(element('c1', { more })));

@@ -189,8 +189,11 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     const vanities = [confs].flat().map((conf) => (typeof conf === 'string' ? conf : conf.vanity));
     const request = { delete_vanity: joinList(vanities), send_roster_email: no_email ? 0 : 1, settings: 'none' };
     this.#ask('bix_conf_delete', request, (answer) => {
-      if (answer.outcome === 'unanswered') callback?.([{ text: 'Empty XML' }]);
-      else callback?.(answer.outcome === 'failed' ? answer.errors : []);
+      const { outcome } = answer;
+      // A page in place of the answer says nothing of them.
+      const isAnswered = outcome !== 'unanswered' && (outcome !== 'empty' || answer.isWhole);
+      if (!isAnswered) callback?.([{ text: 'Empty XML' }]);
+      else callback?.(outcome === 'failed' ? answer.errors : []);
     });
   }
 
