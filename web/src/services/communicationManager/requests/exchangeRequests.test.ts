@@ -17,3 +17,17 @@ test('the exchange records calls, and ends them for everybody', async () => {
   expect(await told(() => manager.startRecord(call, 'r'))).toEqual([]);
   expect(await told(() => manager.startRecord({}, 'r'))).toEqual(['ErrorOccurred r MISSING_CALLID_PARAMETER']);
 });
+
+test('an unanswered call is sent to the voice mail, though the answer of the exchange gets lost', async () => {
+  const { manager, told, company } = await startCalling();
+  await told(() => company.calls.act('al', 'makeCall', { deviceId: 'desk1', callee: '5001' }));
+  const [callId = ''] = Object.keys(manager.conversationContexts);
+  const handle = company.handle.bind(company);
+  company.handle = (request, reply) => {
+    company.handle = handle;
+    handle(request, { ...reply, send: reply.cut });
+  };
+  const asked = `exchange overflowToVoiceMail ${manager.getMyWuzAudioCallRef(callId)}`;
+  expect(await told(() => manager.overflowToVoiceMail({ callId }, 'r'), 10)).toEqual([asked, asked]);
+  expect(company.calls.callsOf('al')).toMatchObject([{ participants: [{ phoneNumber: '5999' }] }]);
+});

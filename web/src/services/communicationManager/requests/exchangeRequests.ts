@@ -1,6 +1,6 @@
 import { operationsOf } from '../../../infrastructure/operation';
 import type { CCommunicationManager } from '..';
-import { needCallRef } from './commonSteps';
+import { needCallRef, unlessDone } from './commonSteps';
 
 type Name = `${'start' | 'stop' | 'pause' | 'resume'}Record` | 'overflowToVoiceMail' | 'terminateCall';
 
@@ -10,7 +10,9 @@ export function exchangeRequests(manager: CCommunicationManager) {
     const does = ({ callId }: { callId?: string }, _requestId?: string): void => {
       if (!callId) manager.refuse('MISSING_CALLID_PARAMETER', `${name}() called without callId!`);
       const answered = manager.answered('ZukCommunicationManagement');
-      manager.library.zukProtocol[name](needCallRef(manager, callId), answered);
+      // A recording changes nothing in the call itself.
+      const told = name === 'overflowToVoiceMail' ? unlessDone(manager, callId, answered) : answered;
+      manager.library.zukProtocol[name](needCallRef(manager, callId), told);
     };
     return { names: ['jsonObj', 'requestId'], called: true, logged: true, does } as const;
   };
