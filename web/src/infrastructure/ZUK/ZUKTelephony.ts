@@ -69,7 +69,7 @@ export class ZUKTelephony extends SoapClient {
       name: 'ZukTelephony',
       namespace: (version) => `/ruv/ns/${version === '7.1' ? '2011/12/01' : '2009/10/01'}/zuk/telephonyServiceSchema`,
       // These would call somebody twice, undo themselves, or do the same to what has come since.
-      once: ['makeCall', 'addParticipant', 'pickup', 'alternate', 'sendDtmf'],
+      once: ['makeCall', 'addParticipant', 'pickup', 'alternate', 'sendDtmf', 'putOutOfService'],
       changes: {
         hold: 'held calls',
         retrieve: 'held calls',

@@ -2,7 +2,7 @@ import { freshTime } from '../../infrastructure/ids';
 import type { JebEvents } from '../../infrastructure/jebEvents';
 import { logger } from '../../infrastructure/logging';
 import { continued, operation } from '../../infrastructure/operation';
-import type { ServiceError } from '../../infrastructure/outcome';
+import { isUnanswered, type ServiceError } from '../../infrastructure/outcome';
 import { CCOMMONError, type CZUKError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { PendingRequest } from '../pendingRequests';
@@ -19,6 +19,7 @@ export interface PutOutRequest extends PendingRequest {
 
 /** Milliseconds. */
 const LONGEST_PUT_OUT = 10_000;
+const REPETITION = 5000;
 
 /** Putting a desk set out of service, for its own sake or for a desk-sharing user's change of routes that waits for it. */
 export class OutOfService extends ManagerPart<CRoutingManager> {
@@ -39,7 +40,7 @@ export class OutOfService extends ManagerPart<CRoutingManager> {
   /** Succeeds once the server has told the device's new state. */
   @operation({ names: ['jsonObj', 'requestId'], called: true })
   putOutOfService(jsonObj?: { deviceId?: string }, givenId?: string): void {
-    const { pendingApiRequests, root, library } = this.manager;
+    const { pendingApiRequests, root } = this.manager;
     const deviceId = jsonObj?.deviceId;
     if (!deviceId) {
       const comment = "putOutOfService called without JSON object with key 'deviceId'";
@@ -67,16 +68,35 @@ export class OutOfService extends ManagerPart<CRoutingManager> {
     pendingApiRequests.file(request, LONGEST_PUT_OUT, linkedId === undefined ? undefined : linkedExpired);
     const waiting = this.manager.getPreparation(linkedId);
     if (waiting) waiting.state = 'PUTOUTOFSERVICE_ONGOING';
-    const answered = continued(this.manager, (error?: ServiceError) => {
+    this.#ask(request);
+  }
+
+  /**
+   * When the answer gets lost the server is asked once more, but not after it has told the new state: the user may have
+   * signed in at another desk since.
+   */
+  #ask(request: PutOutRequest, isAgain = false): void {
+    const { manager } = this;
+    const { requestId, apiParams } = request;
+    const { deviceId } = apiParams;
+    const isAwaited = () => manager.pendingApiRequests.get(requestId) === request;
+    const askAgain = continued(manager, () => {
+      if (isAwaited()) this.#ask(request, true);
+    });
+    const answered = continued(manager, (error?: ServiceError) => {
       if (!error) logger.info(this.logCategory, `The server puts ${deviceId} out of service`);
-      else if (pendingApiRequests.complete(requestId)) {
+      else if (!isAwaited()) {
+        logger.warn(this.logCategory, `${requestId} has failed, but nobody waits for it any more`);
+      } else if (isUnanswered(error) && !isAgain) manager.later(REPETITION, 'putOutOfService', askAgain);
+      else {
+        manager.pendingApiRequests.complete(requestId);
         const comment = `Not able to put the phone set ${deviceId} out of service`;
         const label = 'ERROR_PUTOUTOFSERVICE_PHONESET';
-        const explain = (report: CZUKError) => report.setCalledApiParameters(request.apiParams);
-        this.manager.reportService(error, { service: 'ZukTelephony', explain, label, comment, requestId });
-      } else logger.warn(this.logCategory, `${requestId} has failed, but nobody waits for it any more`);
+        const explain = (report: CZUKError) => report.setCalledApiParameters(apiParams);
+        manager.reportService(error, { service: 'ZukTelephony', explain, label, comment, requestId });
+      }
     });
-    library.zukProtocol.putOutOfService(deviceId, answered, requestId);
+    manager.library.zukProtocol.putOutOfService(deviceId, answered, requestId);
   }
 
   #followDevice({ loginName, deviceId, state }: JebEvents['onDeviceStateModified'][0]): void {

@@ -408,3 +408,24 @@ test('a desk set is out of service once the server tells so', async () => {
   const refused = ['ErrorOccurred r7 LOGGED_USER_NOT_PYX_USER'];
   expect(await heard(() => other.putOutOfService({ deviceId: '5000' }, 'r7'))).toEqual(refused);
 });
+
+test('a lost answer has a desk set put out of service again only while the server tells nothing of it', async () => {
+  const { told, routing, putDesk, company } = await startDeskSharing();
+  const handle = company.handle.bind(company);
+  let isDone = true;
+  let requests = 0;
+  company.handle = (request, reply) => {
+    if (request.headers['soapaction'] !== 'putOutOfService' || requests++) handle(request, reply);
+    else if (isDone) handle(request, { ...reply, send: reply.cut });
+    else reply.cut();
+  };
+  await told(putDesk('IN_SERVICE'));
+  expect(await told(() => routing.putOutOfService({ deviceId: '5000' }, 'r1'))).toEqual(['RequestSuccess r1']);
+  // He signs in at another desk.
+  await told(putDesk('IN_SERVICE'), 10);
+  expect([requests, company.people.get('al')?.devices[0]?.state]).toEqual([1, 'IN_SERVICE']);
+
+  [isDone, requests] = [false, 0];
+  expect(await told(() => routing.putOutOfService({ deviceId: '5000' }, 'r2'), 8)).toEqual(['RequestSuccess r2']);
+  expect(requests).toBe(2);
+});
