@@ -162,6 +162,8 @@ test('a meeting takes no longer than the server allows', async () => {
   const day = { start_utc, end_utc: start_utc + DAY };
   const long = { start_utc, end_utc: start_utc + DAY + 1 };
   const weekly = { type: 'weekly' };
+  // The clocks may change meanwhile.
+  const fourWeeks = (utc(3, 31) - utc(3, 3)) / HOUR;
   expect([
     await schedule({ start_utc }, 'scheduled'),
     await schedule({}, 'reservationless'),
@@ -198,7 +200,7 @@ test('a meeting takes no longer than the server allows', async () => {
     '48 D-1',
     '720 M-1-3',
     '720 N-1-1-MON',
-    '672 W-1-MON-TUE-WED-THU-FRI',
+    `${fourWeeks} W-1-MON-TUE-WED-THU-FRI`,
     refused('OCCURRENCES_NUMBER_EXCEEDED'),
   ]);
 });
