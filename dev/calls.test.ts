@@ -52,6 +52,8 @@ test('the user is called on his phone, and answers there', async () => {
       'participantStatus conv-1 bo audio',
       'participantStatus conv-1 al audio',
       'localParticipantCapabilities conv-1',
+      // Now it is known who calls.
+      'localParticipantCapabilities conv-1',
       'sipCallIdLinkage conv-1 sip1',
       'audioMediaInvitation conv-1 sip1 bo',
       'updateMedia conv-1 audio',
@@ -226,6 +228,7 @@ test('he connects two others with each other', async () => {
       'updateMedia conv-6 audio',
       'participantStatus conv-6 cy audio answered',
       'participantStatus conv-6 bo audio answered',
+      'localParticipantCapabilities conv-6',
       'localParticipantCapabilities conv-6',
     ],
   ]);

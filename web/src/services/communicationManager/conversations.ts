@@ -12,6 +12,7 @@ import type { CCommunicationManager } from '.';
 import { CConversationContext } from './context';
 import { bringIn } from './messages/sending';
 import { forgetParties } from './parties';
+import { whenKnown } from './requests/commonSteps';
 
 /** Follows each conversation of the server, from its first sign to its end. */
 export class Conversations extends ManagerPart<CCommunicationManager> {
@@ -60,6 +61,19 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     const { type, userid, phoneNumber, login } = participant;
     if (type === 'PENDING' && !userid && !phoneNumber && login) participant.userid = login;
     manager.sendOnAddParticipantIntoCommunication(id, participant);
+    if (type === 'PENDING') this.#evaluateOnceKnown(id, member);
+  }
+
+  /** What the user can do in a communication depends on who the others are. */
+  #evaluateOnceKnown(id: string, { userid }: CUser): void {
+    const { manager } = this;
+    const evaluate = () => {
+      const context = manager.getConversationContext(id);
+      const call = context?.conversation?.call;
+      if (call) context.checkDynamicCapabilitiesChange(call);
+    };
+    const { participantManager } = manager.root;
+    whenKnown(manager, (answered) => participantManager.getParticipant({ userid }, undefined, answered), evaluate);
   }
 
   /** The presence of favourites is known. */

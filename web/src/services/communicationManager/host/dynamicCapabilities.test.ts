@@ -37,7 +37,7 @@ async function startRinging() {
 test('what the user can do follows his call, and the host hears of what changes', async () => {
   const { act, told, manager, context, call, root } = await startRinging();
   root.participantManager.localParticipant.participantRights.conferencing = true;
-  expect(told()).toBe('AddIMParticipant Drop');
+  expect(told()).toBe('AddIMParticipant MakeIMEscalation Drop');
   const heard = [];
   for (const action of ['answer', 'hold', 'retrieve']) {
     await act('al', action);
@@ -53,6 +53,35 @@ test('what the user can do follows his call, and the host hears of what changes'
   manager.endClosing(context.id);
   context.checkDynamicCapabilitiesChange(call);
   expect(told()).toBeUndefined();
+});
+
+const MESSAGES = { type: 'im', state: 'ACTIVE', isLeader: true } as const;
+
+test('what he can do with a colleague whom his phone does not know comes with the answer who that is', async () => {
+  const { act, told, company } = await startRinging();
+  const { handle } = company;
+  company.handle = (request, reply) => {
+    const delay = request.body.includes('getContactProfile') ? 5000 : 0;
+    setTimeout(() => handle.call(company, request, reply), delay);
+  };
+  await act('al', 'answer');
+  await act('bo', 'blindTransfer', { transferTo: '5002' });
+  await act('cy', 'answer');
+  expect(told()).not.toContain('MakeIMEscalation');
+  await seconds(5);
+  expect(told()).toContain('MakeIMEscalation');
+
+  company.people.hire('dee');
+  company.conversations.change(() => {
+    const messages = company.conversations.begin('dee@example.com');
+    for (const userid of ['dee@example.com', 'al@example.com']) {
+      company.conversations.addLeg(messages, { ...MESSAGES, userid, creator: messages.owner });
+    }
+  });
+  await seconds(4);
+  expect(told()).toBe('DropParticipant');
+  await seconds(2);
+  expect(told()).toBe('Present AddIMParticipant DropParticipant');
 });
 
 test('what his phone, the others and the state of his call forbid, or allow all the same', async () => {
