@@ -64,6 +64,13 @@ test('documents are shown as they change, and why one could not be', async () =>
   ]);
   expect(company.session.count('get_document_list')).toBe(1);
 
+  // After each break the server tells of it again. The next attempt may fail, too.
+  for (const status of ['error', 'error', 'converting', 'error']) add(status, '12');
+  push('DeleteDocument', 'c1', 'd1');
+  add('error', '12');
+  await seconds(1);
+  expect(events().filter(([name]) => name === 'onComMg_ErrorOccurred')).toHaveLength(3);
+
   // Nothing of it stays, and another one may bear the same id.
   const first = context();
   push('ConversationEnded', 'c1');

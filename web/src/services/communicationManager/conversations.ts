@@ -39,8 +39,11 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
       if (manager.me.is(member.userid)) this.#leave(conversation);
       else this.#forget(conversation, member);
     });
-    hear(documents, 'onDocumentUpdate', (document) => this.#updateDocument(conversation, document));
+    /** The ids of the documents that couldn't be made ready: the server tells of them again after each break. */
+    const failed = new Set<string>();
+    hear(documents, 'onDocumentUpdate', (document) => this.#updateDocument(conversation, document, failed));
     hear(documents, 'onDocumentDelete', (document) => {
+      failed.delete(document.id);
       const deleted = new CMeetingDocument(document, manager.root).serializeMeetingDocument();
       manager.announce('onComMg_documentDeleted', [{ callId: id, document: deleted }]);
     });
@@ -113,13 +116,15 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
 
   // Documents
 
-  #updateDocument({ id, pendingIMMembers }: CConversation, changed: CDocument): void {
+  #updateDocument({ id, pendingIMMembers }: CConversation, changed: CDocument, failed: Set<string>): void {
     const { manager } = this;
     const document = new CMeetingDocument(changed, manager.root);
     manager.announce('onComMg_documentUpdated', [{ callId: id, document: document.serializeMeetingDocument() }]);
     const { status, type } = document;
     const label = conversionErrorOf(document);
-    if (label) {
+    if (!label) failed.delete(document.id);
+    else if (!failed.has(document.id)) {
+      failed.add(document.id);
       const comment = `An error occured during upload document process ! Reason is ${label}`;
       manager.report(CBADParameterError.getNewInstance(), { label, comment, callId: id });
     }
