@@ -58,6 +58,25 @@ test('the phone calls whomever the user names', async () => {
   expect(await told(() => manager.createVideoCall(BO, 'r2'))).toEqual(['softphone MakeVideoCall sip:5001 r2']);
 });
 
+test('a colleague from the search is looked up by his login, and by nothing else', async () => {
+  const { told, manager, company } = await startCalling();
+  const call = (login: string, phoneNumber = '+49 (30) 1234567') => {
+    const participant = { type: 'NOT_PARTICIPANT', login, phoneNumber, userid: 'old@example.com' };
+    manager.createAudioCall({ target: 'PART_MAIN_PHONE', participant }, login);
+  };
+  expect(await told(() => call('bo'))).toEqual(['softphone MakeAudioCall sip:5001 bo']);
+  expect(await told(() => call('nobody'))).toEqual(['dialingFailure nobody CALLEE_CANNOT_BE_DETERMINED']);
+  expect(await told(() => call(''))).toEqual(['dialingFailure  CALLEE_CANNOT_BE_DETERMINED']);
+  // He is called again before it is known who he is.
+  const { handle } = company;
+  company.handle = (request, reply) => void setTimeout(() => handle.call(company, request, reply), 3000);
+  const twice = () => {
+    call('cy');
+    call('cy');
+  };
+  expect(await told(twice, 10)).toEqual(Array(2).fill('softphone MakeAudioCall sip:5002 cy'));
+});
+
 test('the host hears why nobody is called', async () => {
   const { told, manager, root, company } = await startCalling();
   const participant = { userid: 'cy@example.com' };

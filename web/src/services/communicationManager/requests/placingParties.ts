@@ -29,7 +29,7 @@ const DESCRIBED = { missing: ['lastName', 'firstName', 'nickname', 'imgSrc', 'em
 
 /** Milliseconds that the servers get to say whose number is called, and to find somebody's number. */
 const TO_NAME = 2000;
-const TO_FIND = 20_000;
+export const TO_FIND = 20_000;
 
 /** The step gets nothing when nobody can be called. The running operation ends when there is no number to begin with. */
 export function findCallee(manager: CCommunicationManager, party: RemoteParty, found: Found): void {
@@ -58,10 +58,16 @@ function findParticipant(manager: CCommunicationManager, party: RemoteParty, fou
   let { userid, login, phoneNumber } = party.participant ?? {};
   if (party.participant?.type === 'NOT_PARTICIPANT') {
     const known = knownParty(manager, party);
-    if (!known) failDialing(manager, 'CALLEE_CANNOT_BE_DETERMINED');
-    userid = known.userid || userid;
-    login = known.login || login;
-    phoneNumber = known.phoneNumber || phoneNumber;
+    if (login && (!known || known.type === 'PENDING')) {
+      // The search has his number as somebody has written it.
+      userid = undefined;
+      phoneNumber = undefined;
+    } else {
+      if (!known) failDialing(manager, 'CALLEE_CANNOT_BE_DETERMINED');
+      userid = known.userid || userid;
+      login = known.login || login;
+      phoneNumber = known.phoneNumber || phoneNumber;
+    }
   }
   if (!userid && !login && !phoneNumber) failDialing(manager, 'CALLEE_CANNOT_BE_DETERMINED');
   const take: Found = (callee) => {
