@@ -91,7 +91,7 @@ test('a call is handed on to a number', async () => {
     [numbered('5990'), 'TARGET_NUMBER_IS_BRIDGE_NUMBER'],
     [numbered('nobody'), 'INVALID_NUMBER'],
     [party(), 'CALLEE_NUMBER_NOT_DEFINED'],
-    [party({ userid: 'x@example.com' }), 'CALLEE_NUMBER_NOT_DEFINED'],
+    [party({ userid: 'x@example.com' }), 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL'],
   ];
   for (const [destination, cause] of failures) expect(await to(destination)).toEqual([`dialingFailure r ${cause}`]);
   expect(await to()).toEqual([]);
@@ -107,6 +107,27 @@ test('a call is handed on to a number', async () => {
   expect(await hand({ callId: 'c7' })).toEqual([]);
   expect(await hand({})).toEqual(['ErrorOccurred r MISSING_CALLID_PARAMETER']);
   expect(await hand({ sipSessionId: 'sip1' })).toEqual(['softphone ReferToAudio sip1 5001']);
+});
+
+test('a call is handed on to a colleague once somebody has said what his number is', async () => {
+  const { manager, talkTo, told, company } = await startCalling();
+  const callId = await talkTo('cy');
+  const callRef = manager.getMyWuzAudioCallRef(callId);
+  company.web.soap('ZukTelephony', 'blindTransfer', {});
+  const { handle } = company;
+  let delay = 5000;
+  company.handle = (request, reply) => {
+    setTimeout(() => handle.call(company, request, reply), request.body.includes('getContactProfile') ? delay : 0);
+  };
+  const hand = (participant: RemoteParty['participant'], time: number) =>
+    told(() => manager.blindTransfer({ callId, transferTo: party(participant) }, 'r'), time);
+  expect(await hand({ userid: BO }, 4.9)).toEqual([]);
+  expect(await told(() => {}, 1)).toEqual([`exchange blindTransfer ${callRef} 5001`]);
+  // A number needs no answer.
+  expect(await hand({ phoneNumber: '5003' }, 1)).toEqual([`exchange blindTransfer ${callRef} 5003`]);
+  delay = 60_000;
+  expect(await hand({ userid: 'dee@example.com' }, 19.9)).toEqual([]);
+  expect(await told(() => {}, 1)).toEqual(['dialingFailure r CALLEE_NUMBER_NOT_DEFINED']);
 });
 
 test('a PYX user hands no call on to a device of his that can not take it', async () => {

@@ -6,8 +6,8 @@ import { bringIn } from '../messages/sending';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { hasSession, softphoneSession } from '../softphone/sipLink';
 import { askCallable, cleanSpeedDial } from './callableNumbers';
-import { failDialing, unlessDone } from './commonSteps';
-import type { RemoteParty } from './placingParties';
+import { failDialing, unlessDone, whenKnown } from './commonSteps';
+import { type Callee, type RemoteParty, TO_FIND } from './placingParties';
 
 /** The call in which the user speaks, and the one that he has put aside. */
 export interface CallPair {
@@ -105,9 +105,10 @@ export class Transferring extends ManagerPart<CCommunicationManager> {
       this.#refuseNumber(numberToCall, callId);
       askCallable(manager, numberToCall, handOn);
     } else if (target === 'PART_MAIN_PHONE') {
-      const { phoneNumber, isWritten } = this.#phoneOf(transferTo);
-      if (isWritten) askCallable(manager, cleanSpeedDial(phoneNumber), handOn);
-      else handOn(phoneNumber);
+      this.#findPhone(transferTo, (phoneNumber, isWritten) => {
+        if (isWritten) askCallable(manager, cleanSpeedDial(phoneNumber), handOn);
+        else handOn(phoneNumber);
+      });
     }
   }
 
@@ -133,17 +134,23 @@ export class Transferring extends ManagerPart<CCommunicationManager> {
     if (isBusy) failDialing(manager, `${switching}_MOBILE_ALREADY_BUSY`);
   }
 
-  /** A participant's number, and whether it is one as people write it. */
-  #phoneOf({ participant }: RemoteParty): { phoneNumber: string; isWritten: boolean } {
+  /** Gives a participant's number, and whether it is one as people write it. Whoever has none yet is looked for. */
+  #findPhone({ participant }: RemoteParty, found: (phoneNumber: string, isWritten: boolean) => void): void {
     const { manager } = this;
     const { userid, phoneNumber: given } = participant ?? {};
     if (!userid && !given) failDialing(manager, 'CALLEE_NUMBER_NOT_DEFINED');
-    const found = manager.root.participantManager.getParticipant(userid ? { userid } : { phoneNumber: given });
-    const { type, phoneNumber } = found ?? {};
-    if (!phoneNumber) {
-      failDialing(manager, type === 'PENDING' ? 'CALLEE_NUMBER_NOT_DEFINED' : 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
-    }
-    return { phoneNumber, isWritten: type === 'SPEED_DIAL' || type === 'FEDERATED_USER' };
+    const lookUp = (answered: (party?: Callee) => void): Callee | undefined => {
+      const identity = userid ? { userid } : { phoneNumber: given };
+      const party = manager.root.participantManager.getParticipant(identity, undefined, answered);
+      return party?.type === 'PENDING' && party.phoneNumber ? { phoneNumber: party.phoneNumber } : party;
+    };
+    const take = ({ type, phoneNumber }: Callee = {}) => {
+      if (phoneNumber) found(phoneNumber, type === 'SPEED_DIAL' || type === 'FEDERATED_USER');
+      else {
+        failDialing(manager, type === 'PENDING' ? 'CALLEE_NUMBER_NOT_DEFINED' : 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
+      }
+    };
+    whenKnown(manager, lookUp, take, { limit: TO_FIND });
   }
 
   /** The exchange does it, unless the call runs on the user's computer or only the softphone knows it. */
