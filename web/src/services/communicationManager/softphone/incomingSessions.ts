@@ -1,7 +1,8 @@
 import { present } from '../../../infrastructure/data';
 import { logger } from '../../../infrastructure/logging';
 import { codeOf, LegCode } from '../../../infrastructure/model/conversation';
-import type { ParticipantJson } from '../../participantManager';
+import { getNickname, isPhoneNumber } from '../../identity';
+import type { CParticipant, ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
 import { acceptCallBack } from '../audio/serverCallsUser';
 import type { CConversationContext } from '../context';
@@ -180,11 +181,11 @@ function hasCallToMove({ conversationContexts }: CCommunicationManager): boolean
   return Object.values(conversationContexts).some(({ audioFsm }) => IN_CALL.includes(audioFsm.current));
 }
 
-/** The name that the caller gives himself shows in the notice, and nowhere else once it is known who he is. */
+/** The name that the caller gives himself shows in the notice, and nowhere else once he has another one. */
 function callerOf(
   { root }: CCommunicationManager,
   { displayName }: SessionEvent,
-  { sipRemotePartyNumber }: CLocalSIPConversationContext,
+  { sipRemotePartyNumber, callerIsUsingAnonymousMode: isHidden }: CLocalSIPConversationContext,
 ): ParticipantJson {
   const { participantManager } = root;
   const caller = participantManager.party(sipRemotePartyNumber);
@@ -194,11 +195,22 @@ function callerOf(
     if (!userid && !phoneNumber && login) caller.userid = login;
     const isChanged = caller.nickname !== nickname || caller.userid !== userid;
     if (isChanged) participantManager.updateParticipantUsingDataFromCommunicationMgr(caller);
+  } else if (caller && !isHidden && isNameless(caller) && displayName && !isPhoneNumber(displayName)) {
+    const news = { userid: caller.userid, nickname: displayName };
+    participantManager.updateParticipant(news, 'userid', 'QOR_MDW_ComMgr_callerOf');
   }
   const isBridge = participantManager.updateConferenceBridgeParticipant(caller);
   const json = participantManager.serializeParticipant(caller);
   return displayName && !isBridge ? { ...json, nickname: displayName } : { ...json };
 }
+
+/** A stranger of whom nothing but his number is known. */
+function isNameless(party: CParticipant): boolean {
+  const name = getNickname(party);
+  return !party.isFavourite && STRANGERS.includes(party.type) && (!name || isPhoneNumber(name));
+}
+
+const STRANGERS = ['UNKNOWN', 'EXTERNAL', 'EXTERNAL_PUBLIC'];
 
 /** Whose call an assistant gets. The record keeps it for the server call's notice. */
 function managerCalled(

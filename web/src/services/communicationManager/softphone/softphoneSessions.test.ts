@@ -99,6 +99,26 @@ test('the phone alone carries a call that the server does not know', async () =>
   expect(told()).toMatchObject([['audioMediaInvitation', { callerInfo: { isAnonymous: true }, sipSessionId: 's2' }]]);
 });
 
+test.each<[who: string, party: string, displayName: string, known?: string, expected?: string, more?: Content]>([
+  ['a stranger', '0891234567', 'Zoe', undefined, 'Zoe'],
+  ['a stranger without more than his number', '0891234567', '+49891234567'],
+  ['somebody who hides', '0891234567', 'Anonymous', undefined, undefined, { anonymous: 'true' }],
+  ['whoever has a name', '0891234567', 'Zoe', 'Zoe Ix', 'Zoe Ix'],
+  ['a colleague', '5001', 'Robert', undefined, 'Bo Ek'],
+])('%s gives a name where his number is known', async (_who, party, displayName, nickname, expected, more = {}) => {
+  const { softphone, told, manager, root } = await startPhone();
+  const { participantManager } = root;
+  manager.getUserCompleteInfo(party);
+  await seconds(1);
+  if (nickname) participantManager.updateParticipant({ phoneNumber: party, nickname }, 'phoneNumber');
+  await seconds(1);
+  told();
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party, participant: { displayName, ...(more as object) } });
+  expect(told()).toMatchObject([['audioMediaInvitation', { callerInfo: { nickname: displayName } }]]);
+  const known = manager.getUserCompleteInfo(party);
+  expect(known && participantManager.getNickname(known)).toBe(expected);
+});
+
 test('a call from his own number is offered once the server has had time to tell why it rings', async () => {
   const { softphone, names } = await startPhone();
   const ring = (id: string) => softphone.begin({ id, state: 'RINGING_INCOMING', party: '5000' });
