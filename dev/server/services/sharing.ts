@@ -11,7 +11,10 @@ export function serveSharing({ session, people, conversations }: Company): void 
       const conversation = conversations.all.get(callid);
       const userid = people.userIdOf(login);
       const pairs = { fmtp, requestid, server: MEDIA_SERVER };
-      if (conversation) conversations.addLeg(conversation, { type, userid, creator: userid, state: 'DIALING', pairs });
+      if (!conversation) return;
+      // He may have left the messages and hung up: it stays his.
+      const isLeader = conversation.owner === userid;
+      conversations.addLeg(conversation, { type, userid, creator: userid, state: 'DIALING', isLeader, pairs });
     });
   session.answer('start_app_sharing_session', ({ login, fields }, reply) => {
     reply.send(200);
