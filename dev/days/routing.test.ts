@@ -40,7 +40,7 @@ async function live(seed: number, isOnTrain = false): Promise<Day> {
   const phones = new Map<string, string>();
   const forwards = new Map<string, boolean>();
   const ended = new Set<unknown>();
-  let shown = placesOf(company.routing.of('al').presentation);
+  let shown: string | undefined = placesOf(company.routing.of('al').presentation);
   onEvent(({ name, data }) => {
     if (!name.startsWith('onRoutingMgr')) return;
     const text = JSON.stringify(data);
@@ -56,7 +56,10 @@ async function live(seed: number, isOnTrain = false): Promise<Day> {
       }
     }
     // Of a change that brings nothing new the host only hears the state, and a failure to read it bears no id.
-    if (name === 'onRoutingMgr_GetRoutingStateError') open.clear();
+    if (name === 'onRoutingMgr_GetRoutingStateError') {
+      open.clear();
+      shown = undefined;
+    }
     const [{ routingState }] = data as [{ routingState: { presentationRoute: Route[] } }];
     if (name === 'onRoutingMgr_StateChanged') shown = placesOf(routingState.presentationRoute[0]);
   });
@@ -137,6 +140,8 @@ async function live(seed: number, isOnTrain = false): Promise<Day> {
     root.connectManager.logout();
     await logIn(root);
   }
+  // The host asks again where it has heard that they can't be read.
+  if (shown === undefined) routing.getRoutingState();
   await seconds(1200);
 
   const places = placesOf(company.routing.of('al').presentation);
