@@ -78,17 +78,22 @@ export class Screen {
   }
 
   get lines(): Map<string, string> {
-    const named = (text: string) => text.replace(/\+?\d{4,}/g, (number) => this.#owners.get(number) ?? number);
-    return new Map(Array.from(this.#lines, ([name, text]) => [named(name), named(text)]));
+    return new Map(Array.from(this.#lines, ([name, text]) => [this.#named(name), this.#named(text)]));
+  }
+
+  #named(text: string): string {
+    return text.replace(/\+?\d{4,}/g, (number) => this.#owners.get(number) ?? number);
   }
 
   learn(party: Party = {}): void {
     if (party.phoneNumber) this.#owners.set(party.phoneNumber, idOf(party));
   }
 
+  /** The line may be there already under another form of somebody's number. */
   show(name: string, text: string | undefined): void {
-    if (text === undefined) this.#lines.delete(name);
-    else this.#lines.set(name, text);
+    const current = this.#named(name);
+    for (const known of this.#lines.keys()) if (this.#named(known) === current) this.#lines.delete(known);
+    if (text !== undefined) this.#lines.set(name, text);
   }
 
   /** Takes all lines away whose names begin so. */
