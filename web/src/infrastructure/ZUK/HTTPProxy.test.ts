@@ -94,6 +94,16 @@ test('a request without an answer is aborted after 85 s and not sent again', asy
   expect(server.requests).toHaveLength(1);
 });
 
+test('while one service hangs, another one is asked after 5 s, whatever their versions', async () => {
+  server.route('/', () => {});
+  for (const path of ['/1.0/comlog', '/1.0/comlog/7', '/1.1/comlog', '/1.0/comlog?limit=1', '/1.0/routing/state']) {
+    await send(path);
+  }
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(server.requests.slice(3).map(({ path }) => path)).toEqual(['/api/rest/1.0/routing/state']);
+  HTTPProxy.clearAll();
+});
+
 test('a REST session that the server no longer knows counts as deleted', async () => {
   answer(403);
   expect(await send('/sessions', 'DELETE')).toEqual(['success', undefined]);

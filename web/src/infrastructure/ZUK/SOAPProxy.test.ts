@@ -3,6 +3,7 @@ import { CompanyServer, type Reply, type ServerRequest } from '../../../../dev/s
 import { startLog } from '../../../../dev/testing/platform';
 import { CDebug } from '../debug';
 import { el, serialize } from '../formats/xmlWriter';
+import { unhurried } from '../unhurried';
 import { SOAPProxy, SOAPRequest, type SoapOptions, serviceError } from './SOAPProxy';
 
 const URL = 'https://uc.example.com/api/services/ZukTest';
@@ -139,6 +140,32 @@ test('a request without an answer is aborted, sent again and then fails; meanwhi
     ['abort', 'UNSENT', 'abort', 0],
     'error ERROR_CALLING_WEBSERVICE',
   ]);
+});
+
+test('a service that hangs holds up the others for 5 s only, one request at a time', async () => {
+  const held: Reply[] = [];
+  server.route('/api/services', (_request, reply) => held.push(reply));
+  const arrived = () =>
+    server.requests.splice(0).map(({ path, headers }) => `${path.split('/')[3]} ${headers['soapaction']}`);
+  const ask = (service: string, action: string, host = 'uc') =>
+    SOAPProxy.sendRequest(`https://${host}.example.com/api/services/${service}/7.1`, new SOAPRequest(action));
+  for (const action of ['a', 'b', 'c']) ask('Profiles', action);
+  ask('Profiles', 'd', 'gate');
+  unhurried(() => ask('Numbers', 'whenever'));
+  for (const action of ['hold', 'retrieve']) ask('Calls', action);
+  await vi.advanceTimersByTimeAsync(4990);
+  expect(arrived()).toEqual(['Profiles a', 'Profiles b', 'Profiles c']);
+  await vi.advanceTimersByTimeAsync(20);
+  expect(arrived()).toEqual(['Calls hold']);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(arrived()).toEqual([]);
+  held[3]?.send(200, ANSWERS['good']);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(arrived()).toEqual(['Calls retrieve']);
+  // It answers again: everybody has his turn.
+  for (const reply of held) reply.send(200, ANSWERS['good']);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(arrived()).toEqual(['Profiles d', 'Numbers whenever']);
 });
 
 test('clearing cancels what waits, what runs and what would be repeated, and refuses what is sent meanwhile', async () => {

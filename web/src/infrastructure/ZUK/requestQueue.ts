@@ -40,11 +40,16 @@ interface QueuePolicy {
 interface Queued {
   /** For the log: ids come again. */
   readonly id: number;
+  /** Grows from one to the next. */
+  readonly order: number;
   readonly request: WebRequest;
+  readonly service: string | undefined;
   readonly isRetry: boolean;
   /** Nobody waits for its answer. */
   readonly isUnhurried: boolean;
   startTime: number;
+  /** It holds its slot for longer than usual. */
+  isSlow: boolean;
   answered: boolean;
   call?: HttpCall;
   timer?: timerObj;
@@ -55,6 +60,9 @@ const MAX_REQUEST_PENDING = 3;
 const MAX_UNHURRIED = MAX_REQUEST_PENDING - 1;
 const MAX_DELAY = 5;
 const LAST_ID = 200;
+
+/** The service that an address belongs to: a version may stand before its name. All other addresses count as one. */
+const SERVICE = /\/api\/(?:services|rest)\/(?:[\d.]+\/)?([^/?]+)/;
 
 /** Sends a request past every queue. `completed` runs after its handler, with "success" or the word for the failure. */
 export function exchange<T>(request: WebRequest<T>, completed?: (word: string) => void): HttpCall {
@@ -78,15 +86,20 @@ function deliver<T>(request: WebRequest<T>, answer: HttpAnswer): string {
   return 'success';
 }
 
-/** Lets three requests of a transport run at once, aborts those that get no answer, and can drop all. */
+/**
+ * Lets three requests of a transport run at once, aborts those that get no answer, and can drop all. While slow ones hold all
+ * three slots, one request to another service runs beside them.
+ */
 export class CWebRequestQueue {
   readonly #policy: QueuePolicy;
-  #waiting: Queued[] = [];
+  /** Those that somebody waits for, and the others. Both in their order. */
+  #hurried: Queued[] = [];
+  #unhurried: Queued[] = [];
   /** Each holds one of the slots. */
   readonly #running = new Set<Queued>();
   /** Those that wait to be sent again. */
   readonly #retries = new Map<Queued, timerObj>();
-  #lastId = 0;
+  #count = 0;
   #timeout = 80;
   #clearing = false;
 
@@ -112,10 +125,10 @@ export class CWebRequestQueue {
     this.#clearing = true;
     this.#log('clearAll');
     try {
-      const cancelled = [...this.#waiting, ...this.#running].filter(
-        ({ request, answered }) => !request.lasting && !answered,
-      );
-      this.#waiting = this.#waiting.filter(({ request }) => request.lasting);
+      const waiting = [...this.#hurried, ...this.#unhurried].sort((a, b) => a.order - b.order);
+      const cancelled = [...waiting, ...this.#running].filter(({ request, answered }) => !request.lasting && !answered);
+      this.#hurried = this.#hurried.filter(({ request }) => request.lasting);
+      this.#unhurried = this.#unhurried.filter(({ request }) => request.lasting);
       for (const queued of [...cancelled, ...this.#retries.keys()]) this.#cancel(queued);
       for (const timer of this.#retries.values()) timer._clearTimeout('clearAll');
       this.#retries.clear();
@@ -126,16 +139,18 @@ export class CWebRequestQueue {
   }
 
   #enqueue(request: WebRequest, isUnhurried: boolean, isRetry = false): void {
-    const id = (this.#lastId % LAST_ID) + 1;
-    this.#lastId = id;
+    const order = this.#count++;
+    const id = (order % LAST_ID) + 1;
     const { method, url, body = '' } = request.http;
     this.#log(`send [id : ${id}] ${method} ${url} ${body}`);
-    this.#waiting.push({ id, request, isRetry, isUnhurried, startTime: 0, answered: false });
+    const service = SERVICE.exec(url)?.[1];
+    const queued = { id, order, request, service, isRetry, isUnhurried, startTime: 0, isSlow: false, answered: false };
+    (isUnhurried ? this.#unhurried : this.#hurried).push(queued);
     this.#startNext();
   }
 
   #startNext(): void {
-    while (!this.#clearing && this.#running.size < MAX_REQUEST_PENDING) {
+    while (!this.#clearing) {
       const queued = this.#takeNext();
       if (!queued) return;
       this.#start(queued);
@@ -143,10 +158,15 @@ export class CWebRequestQueue {
   }
 
   #takeNext(): Queued | undefined {
-    const urgent = this.#waiting.findIndex(({ isUnhurried }) => !isUnhurried);
-    if (urgent >= 0) return this.#waiting.splice(urgent, 1)[0];
-    const unhurried = [...this.#running].filter(({ isUnhurried }) => isUnhurried);
-    return unhurried.length < MAX_UNHURRIED ? this.#waiting.shift() : undefined;
+    const running = [...this.#running];
+    if (running.length < MAX_REQUEST_PENDING) {
+      const unhurried = running.filter(({ isUnhurried }) => isUnhurried);
+      return this.#hurried.shift() ?? (unhurried.length < MAX_UNHURRIED ? this.#unhurried.shift() : undefined);
+    }
+    if (running.length > MAX_REQUEST_PENDING || !running.every(({ isSlow }) => isSlow)) return undefined;
+    const isElsewhere = (queued: Queued) => running.every(({ service }) => service !== queued.service);
+    const other = this.#hurried.findIndex(isElsewhere);
+    return other < 0 ? undefined : this.#hurried.splice(other, 1)[0];
   }
 
   #start(queued: Queued): void {
@@ -183,6 +203,8 @@ export class CWebRequestQueue {
         this.#fail(queued, failureOf('abort'));
         this.#release(queued);
       }, timeout);
+      queued.isSlow = true;
+      this.#startNext();
     }, MAX_DELAY);
   }
 
