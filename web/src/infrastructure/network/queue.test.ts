@@ -68,6 +68,34 @@ test('a slow request is set aside, and its late answer leaves the next one alone
   ]);
 });
 
+test('where a question gets no answer, others of its kind let the commands past', () => {
+  const actions = () => company.requests.splice(0).map(({ body }) => body.replace(/^action=|buddyid=/g, ''));
+  const ask = (...bodies: string[]) => bodies.forEach((body) => void send('zuk', `action=${body}`));
+  ask('get_buddy_presence&buddyid=a', 'get_buddy_presence&buddyid=b', 'control_call&request=add');
+  ask('get_buddy_presence&buddyid=c', 'control_call&request=drop', 'get_document_list');
+  wait(5.1);
+  expect(actions()).toEqual(['get_buddy_presence&a', 'control_call&request=add']);
+  // A command that changes something is slow, too: what comes after it stays after it.
+  wait(5);
+  expect(actions()).toEqual(['control_call&request=drop']);
+  replies[2]?.send(200);
+  wait(0.1);
+  expect(actions()).toEqual(['get_document_list']);
+  replies[3]?.send(200);
+  wait(0.1);
+  expect(actions()).toEqual(['get_buddy_presence&b']);
+  ask('set_presence');
+  wait(5);
+  expect(actions()).toEqual(['set_presence']);
+  // They are answered again, and wait for their turn only.
+  for (const reply of replies) reply.send(200);
+  ask('get_buddy_presence&buddyid=d', 'send_im');
+  wait(0.1);
+  for (const reply of replies.slice(5)) reply.send(200);
+  wait(0.1);
+  expect(actions()).toEqual(['get_buddy_presence&c', 'get_buddy_presence&d']);
+});
+
 test('a request without an answer is aborted when its own time is up', () => {
   send('usual');
   send('short', '', 10);

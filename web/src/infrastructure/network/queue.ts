@@ -18,6 +18,8 @@ interface Request {
   /** How many seconds it may run on once it was set aside. */
   readonly timeout: number;
   readonly isUnhurried: boolean;
+  /** What it asks for, when it changes nothing. */
+  readonly question: string | undefined;
   started: number;
   call?: HttpCall;
   /** While the request holds the queue its set-aside timer, then its abort timer. */
@@ -37,7 +39,8 @@ const REFUSALS: Record<number, string> = {
 
 /**
  * Sends commands one at a time, in order; those that nobody waits for let the others past. A slow one is set aside: it runs
- * on beside the next ones and is aborted when its time is up. Every request that was taken is settled once.
+ * on beside the next ones and is aborted when its time is up. While a question is set aside, those that ask for the same let
+ * the others past, too. Every request that was taken is settled once.
  */
 export class CAjaxQueue {
   readonly #log: (text: string) => void;
@@ -98,6 +101,7 @@ export class CAjaxQueue {
       params,
       timeout: timeout || REQ_TIMEOUT,
       isUnhurried: isUnhurried(),
+      question: questionIn(url, params),
       started: 0,
     });
     this.#next();
@@ -121,8 +125,7 @@ export class CAjaxQueue {
 
   #next(): void {
     if (this.#pending || this.#clearing) return;
-    const urgent = this.#waiting.findIndex((waiting) => !waiting.isUnhurried);
-    const [request] = this.#waiting.splice(Math.max(urgent, 0), 1);
+    const request = this.#takeNext();
     if (!request) return;
     this.#log(`CAjaxQueue : send ${describe(request)}`);
     this.#pending = request;
@@ -145,6 +148,19 @@ export class CAjaxQueue {
       },
       (answer) => this.#complete(request, answer),
     );
+  }
+
+  #takeNext(): Request | undefined {
+    const unanswered = new Set([...this.#setAside].flatMap(({ question }) => question ?? []));
+    const isQuick = ({ question = '' }: Request) => !unanswered.has(question);
+    const isHurried = (request: Request) => !request.isUnhurried;
+    const next =
+      this.#waiting.find((request) => isHurried(request) && isQuick(request)) ??
+      this.#waiting.find(isQuick) ??
+      this.#waiting.find(isHurried) ??
+      this.#waiting[0];
+    if (next) this.#waiting.splice(this.#waiting.indexOf(next), 1);
+    return next;
   }
 
   #complete(request: Request, { status, statusText, text }: HttpAnswer): void {
@@ -183,6 +199,12 @@ export class CAjaxQueue {
     request.callback(text, success, reason);
     this.#next();
   }
+}
+
+/** The conferencing interface has one address for all questions. */
+function questionIn(url: string, params: string | FormData): string | undefined {
+  if (url.endsWith('/cgi-bin/bix')) return 'bix';
+  return /^action=((?:get|search)_\w+)/.exec(bodyText(params))?.[1];
 }
 
 function describe({ id, url, params }: Request): string {
