@@ -160,6 +160,31 @@ test('the application waits for the history, but not for ever', async () => {
   expect(progress(al)).toEqual(['1001', 'all', 'APPLICATION_READY']);
 });
 
+test('the history does not wait for ever for meetings that do not come, and is shown once', async () => {
+  const company = new Company();
+  company.history.add('al', {});
+  const answer = company.session.answerOf('bix');
+  const held: (() => void)[] = [];
+  company.session.answer('bix', (command, reply) => {
+    if (command.fields['all_vanities']) held.push(() => answer(command, reply));
+    else answer(command, reply);
+  });
+  const al = await startSignedIn('historyManager', 'systemManager', { company });
+  await seconds(26);
+  expect(progress(al).slice(-1)).toEqual(['LOADING_CONFERENCES_IN_PROGRESS']);
+  await seconds(5);
+  const loaded = ['LOAD_COMMUNICATIONS_LOGS', '1001', 'all', 'APPLICATION_READY'];
+  expect(progress(al)).toEqual(['APPLICATION_READY', ...loaded]);
+  for (const go of held) go();
+  await seconds(60);
+  expect(progress(al)).toEqual([]);
+  // The next connection waits for them again.
+  company.session.pipe?.cut();
+  await seconds(20);
+  expect(held).toHaveLength(1);
+  expect(progress(al).slice(-4)).toEqual(loaded);
+});
+
 test('a front end that opens no REST session finds the history in the one of its page, and stays connected without', async () => {
   const company = new Company();
   company.history.add('al', {});

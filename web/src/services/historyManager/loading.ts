@@ -12,7 +12,7 @@ import type { MessagesSource } from './item';
 
 /** Milliseconds from the meetings to the history. */
 const DELAY = 1500;
-/** Milliseconds after a connection in which the application waits for the history. */
+/** Milliseconds after a connection in which the application waits for the history, and the history for the meetings. */
 const PATIENCE = 30_000;
 const PAGE_SIZE = 20;
 
@@ -35,6 +35,8 @@ export class Loading extends ManagerPart<CHistoryManager> {
   #isOwed = false;
   /** Everything until then has been loaded. */
   #heldUntil = '';
+  /** The connection whose load has been ordered. */
+  #connection: ConnectSuccess | undefined;
   #delay: ReturnType<typeof setTimeout> | undefined;
   #patience: ReturnType<typeof setTimeout> | undefined;
 
@@ -88,10 +90,13 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const { systemManager, traits } = manager.root;
     systemManager.areMandatoriesManagersCreated('historyManager', ['communicationManager', 'meetingManager']);
     clearTimeout(this.#patience);
-    if (manager.isComLogAutomaticallyLoaded) {
-      // The first history may never come.
-      this.#patience = manager.later(PATIENCE, 'reportReady', () => manager.reportReady(true));
-    } else manager.reportReady(true);
+    const isAwaited = manager.isComLogAutomaticallyLoaded;
+    if (!isAwaited) manager.reportReady(true);
+    // The first history may never come, nor may the meetings.
+    this.#patience = manager.later(PATIENCE, 'stopWaiting', () => {
+      if (isAwaited) manager.reportReady(true);
+      if (manager.root.startedManager('meetingManager')?.loadsMeetings) this.#loadLater(connection, 0);
+    });
     manager.purgeLocalStorageHistoryIM();
     if (traits.wantsHistory) this.sendHistory();
     // Where there are no meetings, nobody tells that they are loaded.
@@ -100,13 +105,17 @@ export class Loading extends ManagerPart<CHistoryManager> {
 
   #stop(): void {
     this.#current = undefined;
+    this.#connection = undefined;
     clearTimeout(this.#delay);
     clearTimeout(this.#patience);
   }
 
-  #loadLater({ ignoreReloadData }: ConnectSuccess): void {
+  /** Once for each connection. */
+  #loadLater(connection: ConnectSuccess, delay = DELAY): void {
+    if (connection === this.#connection) return;
+    this.#connection = connection;
     clearTimeout(this.#delay);
-    this.#delay = this.manager.later(DELAY, 'loadHistory', () => this.#load(ignoreReloadData));
+    this.#delay = this.manager.later(delay, 'loadHistory', () => this.#load(connection.ignoreReloadData));
   }
 
   #load(isRestHeld: boolean): void {

@@ -78,6 +78,11 @@ export class CMeetingManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   protected start(): void {}
 
+  /** Whether each connection loads them. */
+  get loadsMeetings(): boolean {
+    return this.isMeetingsAutomaticallyLoaded && !this.root.traits.withoutMeetings;
+  }
+
   /** Retired: each connection loads them. */
   loadConferences(): void {
     const text = 'MeetingMgr_EVENT::loadConferences() is called while it should NOT be used anymore !!!!!!!!! ';

@@ -14,9 +14,7 @@ export class Loading extends ManagerPart<CMeetingManager> {
   #connect(connection: ConnectSuccess): void {
     const { manager } = this;
     manager.reportReady(true);
-    if (manager.isMeetingsAutomaticallyLoaded && !manager.root.traits.withoutMeetings) {
-      this.#loadQADConferences(connection);
-    }
+    if (manager.loadsMeetings) this.#loadQADConferences(connection);
   }
 
   readonly #loadQADConferences = guard(
