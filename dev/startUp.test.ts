@@ -1,5 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
+import type { CRoutingManager } from '../web/src/services/routingManager';
+import type { Reply } from './server';
 import { Company } from './server/company';
 import { PRIVATE } from './server/webServices';
 import { acceptServers, logIn, seconds, startMiddleware } from './testing/middleware';
@@ -318,5 +320,20 @@ describe('the system manager', () => {
     await seconds(1);
     const { host, path, headers } = withPort.requests.at(-1) ?? {};
     expect([host, path, !!headers?.['cookie']]).toEqual([`${PRIVATE}:8443`, '/pictures/a', true]);
+  });
+
+  test('pictures that do not come hold up nothing else', async () => {
+    const { events, root, system, company } = await signIn();
+    const held: Reply[] = [];
+    company.route('/pictures', (_request, reply) => held.push(reply));
+    for (let picture = 0; picture < 30; picture++) system.downloadImage({ imageURL: `pictures/${picture}` });
+    company.requests.length = 0;
+    (root.routingManager as CRoutingManager).getRoutingState();
+    await seconds(1);
+    expect(company.requests.map(({ path }) => path)).toContain('/api/rest/1.0/routing/state');
+    company.route('/pictures', (_request, reply) => reply.send(200));
+    for (const reply of held) reply.send(200);
+    await seconds(1);
+    expect(events.get('onSystemMgr_downloadImageLoaded')).toHaveLength(30);
   });
 });

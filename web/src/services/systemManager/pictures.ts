@@ -1,6 +1,7 @@
 import { messageOf, operation } from '../../infrastructure/operation';
+import { unhurried } from '../../infrastructure/unhurried';
 import { below, PAGE } from '../../infrastructure/ZUK/addresses';
-import { HTTPProxy } from '../../infrastructure/ZUK/HTTPProxy';
+import { HTTPProxy, type RestError } from '../../infrastructure/ZUK/HTTPProxy';
 import { XAB } from '../../infrastructure/ZUK/XAB';
 import { platform } from '../../platform';
 import { CCOMMONError } from '../errorsHandler';
@@ -25,22 +26,18 @@ export class Pictures extends ManagerPart<CSystemManager> {
     const url = /^https?:\/\//.test(imageURL) ? imageURL : below(this.#base, path);
     const answered = <A extends unknown[]>(name: string, step: (...args: A) => void) =>
       this.manager.library.user.whileCurrent(reported(name, step));
-    HTTPProxy.sendHTTPRequest(
-      url,
-      'GET',
-      'image/jpg',
-      'binary',
-      answered('onSuccessDownloadImage', (data) => {
-        const pictureObjUrl = platform().objectUrl(data as Blob);
-        this.manager.announce('onSystemMgr_downloadImageLoaded', [{ pictureObjUrl, requestId }]);
-      }),
-      answered('onErrorDownloadImage', ({ mdwError }) => {
-        const error = CCOMMONError.getNewInstance();
-        error.setCalledApi('downloadImage');
-        error.setCalledApiParameters({ jsonObj, requestId });
-        this.manager.report(error, { comment: mdwError.comment, requestId });
-      }),
-    );
+    const loaded = answered('onSuccessDownloadImage', (data: unknown) => {
+      const pictureObjUrl = platform().objectUrl(data as Blob);
+      this.manager.announce('onSystemMgr_downloadImageLoaded', [{ pictureObjUrl, requestId }]);
+    });
+    const failed = answered('onErrorDownloadImage', ({ mdwError }: RestError) => {
+      const error = CCOMMONError.getNewInstance();
+      error.setCalledApi('downloadImage');
+      error.setCalledApiParameters({ jsonObj, requestId });
+      this.manager.report(error, { comment: mdwError.comment, requestId });
+    });
+    // They come by the dozen, and mustn't hold up a call.
+    unhurried(() => HTTPProxy.sendHTTPRequest(url, 'GET', 'image/jpg', 'binary', loaded, failed));
   }
 }
 
