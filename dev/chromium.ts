@@ -2,7 +2,11 @@ import { accessSync, constants, copyFileSync, mkdirSync, mkdtempSync, writeFileS
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import type { CQOR } from '../web/src/services/qor';
 import { buildWeb } from './bundle.js';
+import { PRIVATE } from './server/webServices';
+
+declare const QORGap: { getRoot(): CQOR; subscribe(path: string, event: string): boolean };
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
@@ -79,4 +83,28 @@ export async function openStartDocument(browser: Browser, address: string, page?
   await opened.goto(address);
   await opened.waitForFunction('window.readyAfter !== undefined', undefined, { timeout: 10_000 });
   return opened;
+}
+
+/** Leads what the page sends to the company by its name to the server at `origin`, on this machine. */
+export function leadToCompany(page: Page, origin: string) {
+  return page.addInitScript(
+    ([server, here]) => {
+      const { fetch } = window;
+      window.fetch = (url, init) => fetch(String(url).replace(server as string, here as string), init);
+    },
+    [`https://${PRIVATE}`, origin],
+  );
+}
+
+/** Signs "al" in, who trusts the company's servers. The host hears how it ends. */
+export function logIn(page: Page): Promise<void> {
+  return page.evaluate((server) => {
+    const { connectManager } = QORGap.getRoot();
+    for (const event of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_ErrorOccurred'])
+      QORGap.subscribe('connectManager', event);
+    connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
+      setTimeout(() => connectManager.login_After_GetServers()),
+    );
+    connectManager.login('al', 'pw', false, undefined, server);
+  }, PRIVATE);
 }

@@ -15,12 +15,13 @@ import {
   findChromium,
   launchAppView,
   launchChromium,
+  leadToCompany,
+  logIn,
   openStartDocument,
   PAGE_FOLDER,
 } from './chromium';
 import type { Reply } from './server';
 import { Company } from './server/company';
-import { PRIVATE } from './server/webServices';
 
 /** What the page's script and its host put into the page. */
 declare const told: [action: string, payload: string][];
@@ -36,6 +37,10 @@ if (!executable) {
 describe.skipIf(!executable)('in a real web view', () => {
   const file = pathToFileURL(resolve(PAGE_FOLDER, 'index.html')).href;
   const company = new Company();
+  // More than the page takes at once.
+  const contacts = Array.from({ length: 300 }, (_, index) => `user${index}`);
+  for (const login of contacts) company.people.hire(login);
+  company.people.hire('al', { contacts });
   let origin: string;
   let browser: Browser;
 
@@ -64,29 +69,18 @@ describe.skipIf(!executable)('in a real web view', () => {
 
   async function signIn(context: BrowserContext, address: string): Promise<Page> {
     const page = await context.newPage();
-    // The company's name leads to the server on this machine.
-    await page.addInitScript(
-      ([server, here]) => {
-        const { fetch } = window;
-        const sentForms: unknown[] = [];
-        Object.assign(window, { sentForms });
-        window.fetch = (url, init) => {
-          if (String(url).includes('buddies_attach')) sentForms.push(init?.body);
-          return fetch(String(url).replace(server as string, here as string), init);
-        };
-      },
-      [`https://${PRIVATE}`, origin],
-    );
+    await page.addInitScript(() => {
+      const { fetch } = window;
+      const sentForms: unknown[] = [];
+      Object.assign(window, { sentForms });
+      window.fetch = (url, init) => {
+        if (String(url).includes('buddies_attach')) sentForms.push(init?.body);
+        return fetch(url, init);
+      };
+    });
+    await leadToCompany(page, origin);
     await openStartDocument(browser, `${address}?consoleLogger=false`, page);
-    await page.evaluate((server) => {
-      const { connectManager } = QORGap.getRoot();
-      for (const event of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_ErrorOccurred'])
-        QORGap.subscribe('connectManager', event);
-      connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
-        setTimeout(() => connectManager.login_After_GetServers()),
-      );
-      connectManager.login('al', 'pw', false, undefined, server);
-    }, PRIVATE);
+    await logIn(page);
     await expect.poll(() => events(page), { timeout: 10_000 }).toHaveLength(1);
     return page;
   }
@@ -202,6 +196,8 @@ describe.skipIf(!executable)('in a real web view', () => {
     onTestFinished(() => context.close());
     const page = await signIn(context, address());
     expect((await events(page))[0]).toMatchObject({ id: 2, name: 'onConnectionMgr_ConnectSuccess' });
+    const count = () => Object.keys((QORGap.getRoot().getProtectedObject('core') as CCoreLibrary).buddies.users).length;
+    expect(await page.evaluate(count)).toBe(contacts.length);
     // Class names reach the host in error records.
     const className = await page.evaluate(() => {
       QORGap.getRoot().connectManager.login(undefined as never, '');

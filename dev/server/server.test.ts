@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { HttpAnswer, HttpClient, HttpRequest } from '../../web/src/platform';
 import { nodeHttp } from '../../web/src/platform/node';
 import { CompanyServer, type Reply } from '.';
@@ -69,6 +69,30 @@ test.each(['memory', 'network'])('the %s door hands over an answer while it grow
   await expect.poll(() => pieces.join('')).toBe('a\nbé');
   stream.end();
   expect(await answer).toMatchObject({ status: 200, text: '' });
+});
+
+test('much text comes in slices, all else has its turn between them, and none comes after an abort', async () => {
+  const text = 'é\n'.repeat(70_000);
+  /** What has come in each turn. */
+  const slices = [''];
+  let turn = setImmediate(function next() {
+    if (slices.at(-1)) slices.push('');
+    turn = setImmediate(next);
+  });
+  onTestFinished(() => clearImmediate(turn));
+  const onText = (piece: string) => {
+    slices.push(slices.pop() + piece);
+    if (slices.length === 4) call?.abort();
+  };
+  const call = doors['network']?.send({ method: 'GET', url: 'https://uc.example.com/stream', onText }, () => {});
+  await expect.poll(() => streams.length).toBe(1);
+  streams.pop()?.write(text);
+  await expect.poll(() => slices.length).toBe(5);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(slices.pop()).toBe('');
+  expect(text.startsWith(slices.join(''))).toBe(true);
+  // The first byte of a character comes with the others.
+  expect(Math.max(...slices.map((slice) => Buffer.byteLength(slice)))).toBeLessThanOrEqual(32_769);
 });
 
 test('an aborted request reports nothing, and the server sees it go', async () => {

@@ -73,16 +73,47 @@ export class FetchHttpClient implements HttpClient {
   }
 }
 
+/** How many bytes are passed on in one task: an engine may have megabytes ready, and the page would stand still. */
+const SLICE = 32_768;
+
 async function readWhileItGrows(body: ReadableStream<Uint8Array>, onText: (piece: string) => void): Promise<void> {
   const reader = body.getReader();
   // A character may be cut between two pieces: the decoder keeps its first bytes for the next one.
   const decoder = new TextDecoder();
+  const pass = (bytes?: Uint8Array) => {
+    const piece = decoder.decode(bytes, { stream: !!bytes });
+    if (piece) onText(piece);
+  };
+  let room = SLICE;
   for (;;) {
     const { done, value } = await reader.read();
-    const piece = decoder.decode(value, { stream: !done });
-    if (piece) onText(piece);
-    if (done) return;
+    if (done) {
+      pass();
+      return;
+    }
+    for (let start = 0; start < value.length; ) {
+      if (!room) {
+        await nextTask();
+        room = SLICE;
+      }
+      const slice = value.subarray(start, start + room);
+      start += slice.length;
+      room -= slice.length;
+      pass(slice);
+    }
   }
+}
+
+/** Lets all else have its turn. A timer would take a second each time while the page isn't shown. */
+function nextTask(): Promise<void> {
+  const { port1, port2 } = new MessageChannel();
+  return new Promise((resolve) => {
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(undefined);
+  });
 }
 
 /** Where the header names no character set, XML may do so itself, in characters that every set has. */
