@@ -108,7 +108,10 @@ export class FavouritesTable extends UserRecords {
         const text =
           'updateUserWithFavouritesLocalStorage: No informations in the favourite local storage for the userid: ';
         logger.info(this.logCategory, text + userid.toLowerCase());
-      } else if (user && fill(user, detailsOf(record), { filled: DETAILS }).length) this.#announce(user);
+      } else if (user && fill(user, detailsOf(record), { filled: DETAILS }).length) {
+        this.speedDialChanged(user);
+        this.#announce(user);
+      }
     });
   }
 
@@ -184,7 +187,7 @@ export class FavouritesTable extends UserRecords {
     // The server may have told meanwhile that he has given his number up.
     const isNumberTold = Object.hasOwn(user.zukData, 'officePhone');
     const stored = isNumberTold ? { ...record, phoneNumber: undefined } : record;
-    fill(user, detailsOf(stored), { missing: DETAILS });
+    if (fill(user, detailsOf(stored), { missing: DETAILS }).includes('email')) this.speedDialChanged(user);
     const details = Object.fromEntries(entries.map(([field, name]) => [name, user[field] || stored[name]]));
     const merged: FavouriteRecord = { userid: userid.toLowerCase(), type, ...details };
     if (!user.officePhone && !user.userid?.includes('@')) user.officePhone = user.userid ?? '';

@@ -73,6 +73,8 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
   readonly usersByOfficePhone = keyedRecord<CUser>();
   /** Those who are no members, but were asked after. */
   readonly tempUsers: Readonly<Record<string, CUser>> = this.#temporary.all;
+  /** The speed dials by their addresses in lower case, while nothing has changed since they were looked for. */
+  #speedDials: Map<string, CUser> | undefined;
 
   constructor() {
     super(EVENTS);
@@ -90,11 +92,22 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
     return this.#temporary.get(userid ?? '');
   }
 
+  /** The speed dial with an address in any spelling. Of two the later one counts. */
+  getSpeedDial(email: string): CUser | undefined {
+    this.#speedDials ??= new Map(
+      Object.values(this.users)
+        .filter(({ type }) => type === 'speed_dial')
+        .map((user) => [user.email.toLowerCase(), user]),
+    );
+    return this.#speedDials.get(email.toLowerCase());
+  }
+
   /** Takes a user in. False when he is a member already. */
   addUserLocal(user: CUser, group?: CGroup): boolean {
     const { userid = '' } = user;
     if (this.getUser(userid)) return false;
     this.#members.add(userid, user);
+    this.speedDialChanged(user);
     this.findable(user);
     if (group) user.groups[group.name] = true;
     return true;
@@ -102,6 +115,11 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
 
   addGroupLocal(group: CGroup): void {
     this.groups[group.name] ??= group;
+  }
+
+  /** A member has come, gone or got another address. */
+  protected speedDialChanged({ type }: CUser): void {
+    if (type === 'speed_dial') this.#speedDials = undefined;
   }
 
   protected addTempUser(userid: string, user: CUser): void {
@@ -123,6 +141,7 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
   /** Others file members under further numbers. */
   protected removeMember(user: CUser): void {
     this.#members.remove(user.userid ?? '');
+    this.speedDialChanged(user);
     for (const index of [this.usersByLoginName, this.usersByOfficePhone]) {
       for (const key in index) if (index[key] === user) delete index[key];
     }
@@ -131,6 +150,7 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
   protected clearAll(): void {
     for (const record of [this.groups, this.usersByLoginName, this.usersByOfficePhone]) clear(record);
     this.#members.clear();
+    this.#speedDials = undefined;
     this.#temporary.clear();
   }
 }

@@ -185,6 +185,29 @@ test('whoever has come as the network went is found by all his numbers after the
   expect(people.party('0004940')?.canonicalNumber).toBe('+4940');
 });
 
+test('a speed dial is found by its address without a look at each contact', async () => {
+  const { buddies } = people.library;
+  const { session } = al.company;
+  const found = () => people.getFavourite('Lab@x.org')?.userid;
+  session.pushTo('al', 'AddBuddy', BO, '', '~', 'contact');
+  for (const number of ['0892', '0891']) session.pushTo('al', 'AddBuddy', number, 'Lab', '~', 'speed_dial');
+  await seconds(1);
+  expect(found()).toBeUndefined();
+  for (const userid of ['0892', '0891']) {
+    buddies.storeFavouritesLocalStorage({ userid, email: 'lab@X.org' });
+    buddies.updateUserWithFavouritesLocalStorage(userid);
+    await seconds(1);
+    expect(found()).toBe(userid);
+  }
+  let looks = 0;
+  Object.defineProperty(buddies.getUser(BO), 'type', { get: () => void looks++ });
+  for (let meeting = 0; meeting < 100; meeting++) found();
+  expect(looks).toBeLessThan(2);
+  session.pushTo('al', 'DeleteBuddy', '0891');
+  await seconds(1);
+  expect(found()).toBe('0892');
+});
+
 test('the user is no favourite of his own, and a number is no name', async () => {
   const { session } = al.company;
   session.pushTo('al', 'AddBuddy', 'al@example.com', '', '~', 'contact');

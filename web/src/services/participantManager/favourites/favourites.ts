@@ -91,12 +91,6 @@ export class Favourites extends ManagerPart<CParticipantManager> {
     if (type === 'loginName') return buddies.usersByLoginName[ident];
     if (type === 'phoneNumber') return buddies.usersByOfficePhone[ident];
     if (type && type !== 'userid') return undefined;
-    return buddies.getUser(ident) ?? (ident.includes('@') ? this.#speedDialOf(ident.toLowerCase()) : undefined);
-  }
-
-  #speedDialOf(email: string): CUser | undefined {
-    const { users } = this.manager.library.buddies;
-    const isOwner = ({ type, email: own }: CUser) => type === 'speed_dial' && own.toLowerCase() === email;
-    return Object.values(users).filter(isOwner).at(-1);
+    return buddies.getUser(ident) ?? (ident.includes('@') ? buddies.getSpeedDial(ident) : undefined);
   }
 }
