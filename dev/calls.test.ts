@@ -372,3 +372,20 @@ test.each<['closeIMSession' | 'releaseCall', ...string[]]>([
     ],
   ]);
 });
+
+test.each(['8.1', '7.3'])('a call ends in which they go on writing, at a server of the API %s', async (api) => {
+  const phone = await startCalling({ company: new Company({ api }) });
+  const callId = await phone.talkTo('bo');
+  await heard(() => phone.manager.sendIM({ sessionId: callId, message: 'Lunch?' }));
+  expect(await heard(() => phone.company.calls.act('bo', 'dropMe'), phone)).toEqual([
+    [
+      'updateMedia conv-1 im',
+      'sipCallIdLinkage conv-1 -1',
+      'updateCallMediaState conv-1 Idle',
+      'participantStatus conv-1 bo',
+      'participantStatus conv-1 al im',
+      'localParticipantCapabilities conv-1',
+      'removeParticipant conv-1 bo',
+    ],
+  ]);
+});

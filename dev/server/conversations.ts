@@ -1,6 +1,8 @@
 import type { PipeMessages } from '../../web/src/infrastructure/server';
+import { ranksAbove } from '../../web/src/infrastructure/ZUK/versions';
 import type { People } from './people';
 import { line, type SessionServer } from './sessionServer';
+import type { WebServices } from './webServices';
 
 type LegState = 'DIALING' | 'RINGING_OUTGOING' | 'RINGING_INCOMING' | 'ACTIVE' | 'HELD' | 'GONE';
 
@@ -72,14 +74,16 @@ export class Conversations {
   readonly all = new Map<string, Conversation>();
   readonly #session: SessionServer;
   readonly #people: People;
+  readonly #web: WebServices;
   readonly #told = new WeakMap<Conversation, Told>();
   readonly #devices = new Map<string, Step>();
   readonly #followers: (() => void)[] = [];
   #lastId = 0;
 
-  constructor({ session, people }: { session: SessionServer; people: People }) {
+  constructor({ session, people, web }: { session: SessionServer; people: People; web: WebServices }) {
     this.#session = session;
     this.#people = people;
+    this.#web = web;
     session.welcome((login) =>
       [...this.all.values()].flatMap((conversation) => {
         const call = this.#told.get(conversation)?.calls.get(login);
@@ -180,6 +184,7 @@ export class Conversations {
   }
 
   #legLines(conversation: Conversation): Map<Leg, string> {
+    const isOld = ranksAbove('8', this.#web.api);
     return new Map(
       conversation.legs.map((leg) => {
         const { id, type, userid, creator, deviceId = '' } = leg;
@@ -193,7 +198,8 @@ export class Conversations {
           ...statusOf(leg),
           ...(type === 'audio' && {
             device_id: deviceId,
-            override_phone: person?.officePhone ?? userid,
+            // Older servers tell by it which of his phones the leg is on.
+            override_phone: (isOld && deviceId) || (person?.officePhone ?? userid),
             'jeb.deviceId': deviceId,
             'jeb.state': leg.state,
             wuz_type: ' USER',
