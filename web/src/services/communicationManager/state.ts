@@ -24,13 +24,14 @@ export interface Join {
   readonly phoneNumberToUse?: string;
   /** Its messages have brought him on. */
   readonly IM_media_just_joined?: boolean;
+  /** When it was asked for, in milliseconds: it goes on after a break of the connection. */
+  readonly since?: number;
 }
 
 /** A conference that is joined as soon as its messages are there. */
 export interface PendingJoin extends Omit<Join, 'confId'> {
   /** Nothing waits under -1. */
   readonly confId: string | -1;
-  /** When it was asked for, in milliseconds. */
   readonly since: number;
 }
 

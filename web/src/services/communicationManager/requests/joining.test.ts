@@ -171,6 +171,38 @@ test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown,
   expect((await told(() => write('Hello'))).includes(called(PHONE))).toBe(isCalled);
 });
 
+const TIMED_OUT = 'dialingFailure r1 TIMEOUT_DUE_NO_RESPONSE_FROM_KORVANE';
+
+test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown, string[]]>([
+  ['is in it as soon as it is back', () => seconds(20), [OPEN, called(PHONE)]],
+  ['hears that it has failed when that takes long', () => seconds(70), [TIMED_OUT]],
+  [
+    'hears that it has failed when he talks to somebody by then',
+    async ({ company, softphone }) => {
+      company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5000' });
+      await seconds(1);
+      softphone.onCommand('AcceptCall', 'sip1');
+    },
+    [TIMED_OUT],
+  ],
+  ['hears nothing more when he has hung up', ({ manager }) => manager.releaseCall('conf1'), []],
+])('whoever joins a meeting as the network goes %s', async (_name, meanwhile, expected) => {
+  const phone = await startMeeting();
+  const { manager, told, company, audio, root } = phone;
+  const join = () => {
+    manager.joinMeetingWithAudio('conf1', 'r1');
+    company.reachable = false;
+  };
+  expect(await told(join)).toEqual([]);
+  // The exchange reaches him, and the session server doesn't.
+  await meanwhile(phone);
+  company.reachable = true;
+  root.connectManager.checkNetworkConnection();
+  expect((await told(() => {}, 30)).filter((line) => /^server|Failure/.test(line))).toEqual(expected);
+  expect(audio('conf1') === 'Conversation').toBe(expected.includes(OPEN));
+  expect(manager.isJoining('conf1')).toBe(false);
+});
+
 test('what is in the way of a meeting is told', async () => {
   const { manager, told, talkTo, company } = await startMeeting();
   const callId = await talkTo('cy');

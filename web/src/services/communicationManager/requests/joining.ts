@@ -19,6 +19,8 @@ import { type ConferencePlace, endVideoDevice, placeFor, stopSoftphone } from '.
 
 /** Milliseconds for the softphone to register on the device that shows the conference. */
 const LONGEST_REGISTRATION = 10_000;
+/** Milliseconds within which he still waits for a conference after a break of the connection. */
+const LONGEST_BREAK = 60_000;
 
 /**
  * Coming into a conference: first into its messages, then its bridge calls the user. Where his softphone can't show the video,
@@ -34,6 +36,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     manager.hear(manager.root.connectManager, 'onConnectionMgr_Disconnect', ({ cause }) => {
       if (cause === 'LOGOUT') for (const { confId = -1 } of this.#joins) this.abandonJoin(confId);
     });
+    manager.hear(manager.root.connectManager, 'onConnectionMgr_ConnectSuccess', () => this.#goOn());
   }
 
   override forgetUser(): void {
@@ -143,10 +146,26 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     { names: ['callId', 'requestId', 'params'], called: true, report: 'event' },
   );
 
+  /** The server may not have heard that he comes. */
+  #goOn(): void {
+    const { manager } = this;
+    const { confId, ...join } = manager.paramsForJoinConf;
+    if (confId === -1) return;
+    manager.paramsForJoinConf = NO_JOIN;
+    const isTalking = Object.values(manager.conversationContexts).some(
+      ({ id, MDWCallState }) => id !== confId && MDWCallState !== 'Idle',
+    );
+    if (!isTalking && Date.now() - join.since < LONGEST_BREAK) this.joinConference({ ...join, confId });
+    else {
+      const { requestId } = join;
+      manager.announce('onComMg_dialingFailure', [{ requestId, cause: 'TIMEOUT_DUE_NO_RESPONSE_FROM_KORVANE' }]);
+    }
+  }
+
   /** Their first message brings him on. */
   #enterMessages(confId: string, join: Join, conversation: CConversation | undefined): void {
     const { manager } = this;
-    manager.paramsForJoinConf = { ...join, confId, since: Date.now() };
+    manager.paramsForJoinConf = { ...join, confId, since: join.since ?? Date.now() };
     const conference = manager.library.conferences.conferenceById[confId];
     if (!conference) return;
     if (conversation) conversation.ownerWantsToBeBackWithIMMedia = true;
