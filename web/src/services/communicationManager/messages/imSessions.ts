@@ -29,6 +29,11 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
   /** Leaves the messages, and ends what the user shares and views in them. */
   @operation({ names: ['sessionId', 'requestId'], called: true, logged: true })
   closeIMSession(sessionId: string, _requestId?: string): void {
+    this.#close(sessionId);
+    this.manager.stayOut(sessionId);
+  }
+
+  #close(sessionId: string): void {
     const { manager } = this;
     manager.abandonJoin(sessionId);
     const conversation = manager.library.conversations.getConversation(sessionId);

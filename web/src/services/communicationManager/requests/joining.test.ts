@@ -203,6 +203,87 @@ test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown,
   expect(manager.isJoining('conf1')).toBe(false);
 });
 
+type Meeting = Awaited<ReturnType<typeof startMeeting>>;
+
+const LEAVINGS: [string, (phone: Meeting) => void][] = [
+  ['hangs up', ({ manager }) => manager.releaseCall('conf1')],
+  ['closes it', ({ manager }) => manager.closeIMSession('conf1')],
+  [
+    'does both',
+    ({ manager }) => {
+      manager.releaseCall('conf1');
+      manager.closeIMSession('conf1');
+    },
+  ],
+];
+
+/** The server takes two seconds to let the user into a meeting. */
+async function startSlowMeeting() {
+  const phone = await startMeeting();
+  const { company, events } = phone;
+  const { session, conversations } = company;
+  const open = session.answerOf('open_conference_window');
+  session.answer('open_conference_window', (...command) => void setTimeout(open, 2000, ...command));
+  conversations.change(() => {
+    const meeting = conversations.begin(AL, 'conf1');
+    conversations.addLeg(meeting, { type: 'im', userid: BO, creator: BO, state: 'ACTIVE' });
+  });
+  return {
+    ...phone,
+    isThere: () =>
+      !!conversations.all
+        .get('conf1')
+        ?.of('im')
+        .some(({ userid }) => userid === AL),
+    shown: () => events().flatMap(([name]) => (/newCommunication|closeCommunication/.test(name) ? name.slice(8) : [])),
+  };
+}
+
+test.each(LEAVINGS)('whoever %s before the server has let him into a meeting stays out', async (_name, leave) => {
+  const phone = await startSlowMeeting();
+  const { manager, root, isThere, shown } = phone;
+  for (const join of [
+    () => manager.joinMeetingWithAudio('conf1', 'r1'),
+    () => root.startedManager('meetingManager')?.joinMeeting({ callId: 'conf1' }, 'r1'),
+  ]) {
+    join();
+    await seconds(1);
+    shown();
+    leave(phone);
+    expect(new Set(shown())).toEqual(new Set(['closeCommunication']));
+    await seconds(5);
+    expect([isThere(), shown()]).toEqual([false, []]);
+    // He wants to come after all.
+    join();
+    await seconds(1);
+    leave(phone);
+    join();
+    await seconds(5);
+    expect([isThere(), shown().at(-1)]).toEqual([true, 'newCommunication']);
+    manager.releaseCall('conf1');
+    manager.closeIMSession('conf1');
+    await seconds(5);
+    expect(isThere()).toBe(false);
+  }
+});
+
+test('a colleague who calls him into a meeting that he has left so reaches him', async () => {
+  const { manager, company, audio, shown, isThere } = await startSlowMeeting();
+  manager.joinMeetingWithAudio('conf1', 'r1');
+  manager.releaseCall('conf1');
+  await seconds(5);
+  const { calls, conversations } = company;
+  shown();
+  conversations.change(() => {
+    const meeting = conversations.begin(AL, 'conf1');
+    calls.open(meeting);
+    calls.invite(meeting, BO, BO).state = 'ACTIVE';
+    calls.invite(meeting, AL, BO);
+  });
+  await seconds(1);
+  expect([audio('conf1'), shown(), isThere()]).toEqual(['IncomingRing', ['newCommunication'], false]);
+});
+
 test('what is in the way of a meeting is told', async () => {
   const { manager, told, talkTo, company } = await startMeeting();
   const callId = await talkTo('cy');

@@ -77,7 +77,11 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     requestIdUsedDuringCallCreation?: string,
   ): boolean {
     const { manager } = this;
-    if (callId) return this.#release(callId, sipSessionId);
+    if (callId) {
+      const closesMessages = this.#release(callId, sipSessionId);
+      manager.stayOut(callId);
+      return closesMessages;
+    }
     if (sipSessionId) {
       const { state } = manager.getSipContext(sipSessionId) ?? {};
       this.#hangUp(sipSessionId);
