@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest';
-import { startCalling } from '../../../../../dev/testing/calling';
+import { expect, test, vi } from 'vitest';
+import { Network } from '../../../../../dev/server';
+import { Company } from '../../../../../dev/server/company';
+import { Refusal } from '../../../../../dev/server/webServices';
+import { type Calling, startCalling } from '../../../../../dev/testing/calling';
 import { seconds } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 import type { RemoteParty } from './placingParties';
@@ -149,4 +152,76 @@ test('a number does not wait until somebody says whose it is, but whoever has no
     'dialingFailure r3 CALLEE_CANNOT_BE_DETERMINED',
     'dialingFailure r4 GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL',
   ]);
+});
+
+/** Numbers are looked up slowly. */
+async function startAdding() {
+  const company = new Company();
+  const network = new Network((request, reply) => {
+    setTimeout(() => company.handle(request, reply), request.path.includes('ZukNumbering') ? 3000 : 0);
+  });
+  const phone = await startCalling({ company, network });
+  const write = async (callId: string) => {
+    const userids = ['al@example.com', 'bo@example.com'];
+    company.conversations.change(() => {
+      const call = company.conversations.begin('bo@example.com', callId);
+      for (const userid of userids) {
+        company.conversations.addLeg(call, { type: 'im', userid, creator: userid, state: 'ACTIVE' });
+      }
+    });
+    phone.manager.sendIM({ sessionId: callId, message: 'Hello' });
+    await seconds(1);
+    return callId;
+  };
+  const add = (callId: string) => phone.manager.addOneAudioParticipantMore(numbered('030 987'), callId, 'r1');
+  return { ...phone, write, add };
+}
+
+const hangUp = ({ company }: Calling) => void company.calls.act('bo', 'dropMe');
+const NEW_CALL = 'softphone MakeAudioCall sip:030987 r1';
+const FAILED = 'dialingFailure r1 ADD_PARTICIPANT_FAILURE';
+
+test.each<[string, (phone: Awaited<ReturnType<typeof startAdding>>) => Promise<string>, typeof hangUp, string[]]>([
+  ['a call that ends meanwhile', ({ talkTo }) => talkTo('bo'), hangUp, [FAILED]],
+  ['one whose messages go on', async ({ talkTo, write }) => write(await talkTo('bo')), hangUp, [FAILED]],
+  [
+    'one on his desk phone in which the user hangs up, though the servers are slow to end it',
+    ({ talkTo }) => talkTo('bo', 'desk1'),
+    ({ company, manager }) => {
+      vi.spyOn(company.calls, 'act').mockReturnValue(new Refusal('ERROR_SERVICE', 'Busy'));
+      company.session.answer('control_call', '');
+      manager.releaseCall(Object.keys(manager.conversationContexts)[0]);
+    },
+    [FAILED],
+  ],
+  [
+    'one that ends, when the user has thought better of it',
+    ({ talkTo }) => talkTo('bo'),
+    (phone) => {
+      phone.manager.releaseCall(undefined, undefined, undefined, 'r1');
+      hangUp(phone);
+    },
+    [],
+  ],
+  ['messages without a call', ({ write }) => write('c1'), () => {}, [NEW_CALL]],
+  ['a call that goes on', ({ talkTo }) => talkTo('bo'), () => {}, ['exchange addParticipant']],
+])('somebody whose number is still looked up is added to %s', async (_name, begin, meanwhile, expected) => {
+  const phone = await startAdding();
+  const callId = await begin(phone);
+  await phone.told(() => phone.add(callId));
+  const told = await phone.told(() => meanwhile(phone), 5);
+  const outcome = told.filter((line) => /Failure|MakeAudioCall|addParticipant/.test(line));
+  expect(outcome.map((line) => line.replace(/(addParticipant).*/, '$1'))).toEqual(expected);
+});
+
+test('nobody is called into a conference that the user has left while his number was looked up', async () => {
+  const { manager, company, told, add } = await startAdding();
+  company.conferences.announce(company.conferences.add({ owner: 'al@example.com' }), ['al@example.com']);
+  await seconds(1);
+  manager.joinMeetingWithAudio('conf1', 'r0');
+  await seconds(3);
+  add('conf1');
+  // His number can be dialled now, and its canonical form is asked for.
+  await seconds(4);
+  expect(await told(() => manager.releaseCall('conf1'), 5)).toContain(FAILED);
 });

@@ -7,7 +7,7 @@ import { chosenDevice } from '../devices';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { blockOf } from './blockedDevices';
 import { failDialing, refuseDialing, tellNoCall } from './commonSteps';
-import { placeByServer } from './placingByServer';
+import { isRunning, needSameCall, placeByServer } from './placingByServer';
 import { type Callee, findCallee, type RemoteParty } from './placingParties';
 import { ownParty, partyAt, recipient } from './recipients';
 
@@ -18,6 +18,8 @@ export interface PlacedCall {
   readonly mediaType: MediaType;
   /** The call into which the party is to come. */
   readonly callId?: string;
+  /** The user talked in it when he asked. */
+  readonly hasAudio?: boolean;
   readonly requestId?: string;
   /** The host's windows. */
   readonly localVideoHandle?: unknown;
@@ -105,7 +107,8 @@ export class Placing extends ManagerPart<CCommunicationManager> {
       this.createCallUsingSipURI({ sipURI }, mediaType, requestId);
       return;
     }
-    const call = { mediaType, callId, requestId, localVideoHandle, remoteVideoHandle };
+    const hasAudio = isRunning(manager, callId);
+    const call = { mediaType, callId, hasAudio, requestId, localVideoHandle, remoteVideoHandle };
     findCallee(manager, remoteParty, (callee) => this.#place(callee, call));
   }
 
@@ -177,10 +180,9 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     const { phoneNumber, type } = callee ?? {};
     if (!callee || (!phoneNumber && type === 'PENDING')) failDialing(manager, 'CALLEE_CANNOT_BE_DETERMINED');
     if (!phoneNumber) failDialing(manager, 'CALLEE_NUMBER_NOT_DEFINED');
-    const context = manager.getConversationContext(call.callId);
-    const isRunning = !!context && context.audioFsm.current !== 'Idle';
+    needSameCall(manager, call);
     const isElsewhere = call.mediaType !== 'mt_video' && !!chosenDevice(manager);
-    if (isRunning || isElsewhere) placeByServer(manager, phoneNumber, call);
+    if (isRunning(manager, call.callId) || isElsewhere) placeByServer(manager, phoneNumber, call);
     else this.#placeOnPhone(phoneNumber, call);
   }
 

@@ -30,7 +30,7 @@ export function placeByServer(manager: CCommunicationManager, callee: string, ca
   const { callId, mediaType } = call;
   if (mediaType === 'mt_video') {
     logger.warn(manager.logCategory, `The exchange places no video calls : ${callee} isn't called`);
-  } else if (callId && manager.library.conversations.getConversation(callId)) addParty(manager, callee, callId);
+  } else if (callId && manager.library.conversations.getConversation(callId)) addParty(manager, callee, callId, call);
   else placeFromDevice(manager, callee, call.requestId);
 }
 
@@ -127,9 +127,20 @@ function showAsPlaced(manager: CCommunicationManager, callId: string): void {
 
 // A party more
 
-function addParty(manager: CCommunicationManager, callee: string, callId: string): void {
+/** Whether the user has audio in it, or is about to. */
+export function isRunning(manager: CCommunicationManager, callId: string | undefined): boolean {
+  return (manager.getConversationContext(callId)?.audioFsm.current ?? 'Idle') !== 'Idle';
+}
+
+/** Nobody is called into a call that has ended while his number was looked up. */
+export function needSameCall(manager: CCommunicationManager, { callId, hasAudio }: PlacedCall): void {
+  const hasEnded = !isRunning(manager, callId) || manager.myAudio(callId)?.isLeaving;
+  if (hasAudio && hasEnded) failDialing(manager, 'ADD_PARTICIPANT_FAILURE', callId);
+}
+
+function addParty(manager: CCommunicationManager, callee: string, callId: string, placed: PlacedCall): void {
   if (manager.library.conversations.getCall(callId)?.bix_conference) {
-    callIntoConference(manager, callee, callId);
+    callIntoConference(manager, callee, callId, placed);
     return;
   }
   const callRef = manager.getMyWuzAudioCallRef(callId);
@@ -147,10 +158,11 @@ function addParty(manager: CCommunicationManager, callee: string, callId: string
 }
 
 /** The session server calls the party, under the canonical form of his number. */
-function callIntoConference(manager: CCommunicationManager, callee: string, callId: string): void {
+function callIntoConference(manager: CCommunicationManager, callee: string, callId: string, placed: PlacedCall): void {
   const { library, root } = manager;
   const { participantManager } = root;
   const call = (result: string, number?: string) => {
+    needSameCall(manager, placed);
     if (result !== 'success' || !number) failDialing(manager, 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
     const known = participantManager.party(callee)?.phoneNumber;
     if (known && known !== number) participantManager.additionalNumbers[number] = known;
