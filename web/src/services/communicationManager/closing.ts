@@ -28,7 +28,6 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     // The meeting manager asks for it, too.
     this.manager.hear(server, 'onSend', (_api, action, { callid }) => {
       if (action !== 'open_conference_window') return;
-      this.reopen(String(callid));
       this.#awaited.set(String(callid), { since: Date.now(), hasLeft: false });
     });
     hear(this, server, {
@@ -95,8 +94,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     const { me } = this.manager;
     const { userid = particId, creator, statustype } = Object.fromEntries(readPairs(pairs));
     if (!me.isLogin(String(userid)) || String(statustype).includes('dropped')) return;
-    if (!this.isClosing(callId)) {
-      if (type === 'im') this.#awaited.delete(callId);
-    } else if (creator && !me.isLogin(String(creator))) this.reopen(callId);
+    const isCalledIn = !!creator && !me.isLogin(String(creator));
+    if (this.#awaited.get(callId)?.hasLeft ? isCalledIn : type === 'im') this.#awaited.delete(callId);
   }
 }

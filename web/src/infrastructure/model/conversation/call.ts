@@ -29,6 +29,9 @@ const NEED_LEGS = new Set(
   'hold mute drop resume handlower handraise transfer set_displayname transfer_call std_hold'.split(' '),
 );
 
+/** Whether an operation begins a lecture, or ends it. */
+const LECTURES: Readonly<Record<string, boolean>> = { lecture_mode_on: true, lecture_mode_off: false };
+
 /** The session server's view of one call: its legs, and the commands for them. Whatever it says of the call are members. */
 export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', 'legCount', 'confRecordingOnGoing') {
   readonly id: string;
@@ -63,6 +66,8 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
   #changed: CCallLeg[] = [];
   /** The legs, and the call itself, that have changed and weren't announced since: the pipe may break within an update. */
   readonly #unannounced = new Set<CCall | CCallLeg>();
+  /** Whether it is a lecture, as the server has told it last. */
+  #isLecture = false;
   /** The signed-in user's legs by type, in the order in which the types came. */
   readonly #own = new Map<string, CCallLeg>();
 
@@ -78,6 +83,7 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
           // What lives of an update that a break has cut off is told again.
           this.#changed = this.#changed.filter((leg) => leg.isDisconnected());
           this.#update(this, pairs);
+          if (pairs.some((pair) => pair.startsWith('lecture_mode='))) this.#isLecture = this.lecture_mode === true;
         },
         UpdateCallLeg: (_callid, particId, id, type, ...pairs) => this.#updateLeg(particId, id, type, pairs),
         UpdateCallEnd: () => this.#endUpdate(),
@@ -108,15 +114,13 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
     });
   }
 
-  /** False when the operation needs legs and none are given. */
-  modifyLeg(op: string, legids: readonly string[] = [], targets = ''): boolean {
+  /** False when the operation needs legs and none are given. `lost` runs where the server gives no answer. */
+  modifyLeg(op: string, legids: readonly string[] = [], targets = '', lost?: () => void): boolean {
     if (!legids.length && NEED_LEGS.has(op)) return false;
-    if (op.startsWith('lecture')) {
-      if (op === 'lecture_mode_on' || op === 'lecture_mode_off') this.lecture_mode = op === 'lecture_mode_on';
-      this.dispatch('onCallUpdate', [this, []]);
-    }
+    const isLecture = op.startsWith('lecture');
+    if (isLecture) this.#tellLecture(LECTURES[op]);
     for (const leg of op === 'drop' ? legids : []) if (this.legs[leg]) this.legs[leg].isLeaving = true;
-    this.#control({
+    const fields = {
       request: op,
       callid: this.id,
       leglist: joinList(legids),
@@ -124,6 +128,10 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
       is_delegate: String(this.delegate === true),
       subject: '',
       target: targets,
+    };
+    this.#control(fields, () => {
+      if (isLecture) this.#tellLecture(this.#isLecture);
+      lost?.();
     });
     return true;
   }
@@ -158,6 +166,12 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
   hasOwnerLeft(): boolean {
     const isThere = (type: string) => this.getMyId(type)?.isDisconnected() === false;
     return !!this.#server?.settings.isOwnUser(this.owner) && !isThere('im') && !isThere('audio');
+  }
+
+  /** Before the server does, or where it hasn't heard of it. */
+  #tellLecture(isLecture: boolean | undefined): void {
+    if (isLecture !== undefined) this.lecture_mode = isLecture;
+    this.dispatch('onCallUpdate', [this, []]);
   }
 
   #update(told: CCall | CCallLeg, pairs: readonly string[]): void {
@@ -240,8 +254,9 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
     }
   }
 
-  #control(fields: Record<string, string>): void {
-    this.#server?.send(undefined, undefined, 'control_call', fields);
+  #control(fields: Record<string, string>, lost?: () => void): void {
+    const answered = lost && ((_text: string, success: boolean) => success || lost());
+    this.#server?.send(undefined, answered, 'control_call', fields);
   }
 
   #warn(line: string): void {

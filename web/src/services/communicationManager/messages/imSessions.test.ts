@@ -50,6 +50,28 @@ test('whoever closes the messages leaves them, with what is hidden there', async
   expect(context()?.IMSessionCreatedEventToBeSent).toBeUndefined();
 });
 
+test('whoever closes the messages as the network goes hears that he is still in them', async () => {
+  const { manager, begin, events, company, root, context } = await startWriting('im');
+  begin();
+  await seconds(1);
+  company.reachable = false;
+  const errors = () =>
+    events().flatMap(([name, info]) => (name === 'onComMg_ErrorOccurred' ? [Object(info).requestId, info] : []));
+  // The middleware learns of the break only then.
+  for (const requestId of ['r1', 'r2']) {
+    errors();
+    manager.closeIMSession('c1', requestId);
+    await seconds(10);
+    const error = { labelKey: 'GLOBAL_QAD_DISCONNECT_ERROR', callId: 'c1' };
+    expect(errors()).toEqual([requestId, expect.objectContaining(error)]);
+  }
+  company.reachable = true;
+  root.connectManager.checkNetworkConnection();
+  await seconds(30);
+  expect([context()?.mediasStatus.im, errors()]).toEqual([true, []]);
+  expect(company.conversations.all.get('c1')?.legOf(AL, 'im')).toBeDefined();
+});
+
 test('messages that the server has yet to open are closed again when it does', async () => {
   const { manager, begin, asked, context } = await startWriting('im');
   manager.library.conversations.add('c1');

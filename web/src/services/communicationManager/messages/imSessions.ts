@@ -8,6 +8,7 @@ import { dropHiddenLeg } from '../audio/hiddenLeg';
 import type { CConversationContext } from '../context';
 import { messageLeaders } from '../legs';
 import { forgetParties } from '../parties';
+import { tellLoss } from '../requests/commonSteps';
 
 /** Milliseconds that a presentation gets to end before its leader leaves the messages. */
 const PRESENTATION_END = 400;
@@ -29,11 +30,18 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
   /** Leaves the messages, and ends what the user shares and views in them. */
   @operation({ names: ['sessionId', 'requestId'], called: true, logged: true })
   closeIMSession(sessionId: string, _requestId?: string): void {
-    this.#close(sessionId);
-    this.manager.stayOut(sessionId);
+    const { manager } = this;
+    this.#close(sessionId, tellLoss(manager, sessionId));
+    manager.stayOut(sessionId);
   }
 
-  #close(sessionId: string): void {
+  /** The same, when the user hasn't asked for it. */
+  @operation({ names: ['sessionId'], called: 'closeIMSession' })
+  closeMessages(sessionId: string): void {
+    this.#close(sessionId, () => {});
+  }
+
+  #close(sessionId: string, lost: () => void): void {
     const { manager } = this;
     manager.abandonJoin(sessionId);
     const conversation = manager.library.conversations.getConversation(sessionId);
@@ -54,9 +62,10 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
     }
     context.IMSessionCreatedEventToBeSent = undefined;
     const isStopping = this.#stopPresentation(context, conversation);
+    if (viewerLeg === -1 && !viewsElsewhere) this.#leave(context, conversation, isStopping, lost);
+    else if (!manager.root.connectManager.isQadConnected()) lost();
     // The messages end with the viewing.
-    if (viewerLeg !== -1) context.IMLegToReleaseWhenThisViewerLegIsReleased = viewerLeg;
-    else if (!viewsElsewhere) this.#leave(context, conversation, isStopping);
+    else if (viewerLeg !== -1) context.IMLegToReleaseWhenThisViewerLegIsReleased = viewerLeg;
     dropHiddenLeg(context);
   }
 
@@ -88,11 +97,11 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
     return true;
   }
 
-  #leave(context: CConversationContext, { call, members }: CConversation, isStopping: boolean): void {
+  #leave(context: CConversationContext, { call, members }: CConversation, isStopping: boolean, lost: () => void): void {
     const { id, manager, mediasStatus } = context;
     const leg = call.getMyId('im');
     if (leg) {
-      const drop = () => void call.modifyLeg('drop', [leg.id]);
+      const drop = () => void call.modifyLeg('drop', [leg.id], undefined, lost);
       if (isStopping) manager.later(PRESENTATION_END, 'closeIMSession', drop);
       else drop();
       return;

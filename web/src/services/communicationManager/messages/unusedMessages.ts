@@ -11,7 +11,7 @@ export function closeUnusedMessages(context: CConversationContext, delay: number
     const now = manager.getConversationContext(id);
     if (!now || !hasUnusedMessages(now) || manager.isJoining(id)) return;
     // The next call closes them, where he has called again already.
-    if (now.audioFsm.current === 'Idle' || manager.isClosing(id)) manager.closeIMSession(id);
+    if (now.audioFsm.current === 'Idle' || manager.isClosing(id)) manager.closeMessages(id);
   });
   return true;
 }

@@ -2,7 +2,7 @@ import { logger } from '../../../infrastructure/logging';
 import { continued, Ending } from '../../../infrastructure/operation';
 import type { Finished } from '../../../infrastructure/outcome';
 import { runningOperation } from '../../../infrastructure/runningOperations';
-import { CBADParameterError } from '../../errorsHandler';
+import { CBADParameterError, CQADDisconnectedError } from '../../errorsHandler';
 import type { ErrorLabel } from '../../labels';
 import type { CParticipant } from '../../participantManager';
 import type { CCommunicationManager } from '..';
@@ -47,6 +47,18 @@ export function unlessDone(manager: CCommunicationManager, callId: string | unde
   const state = () => manager.getConversationContext(callId)?.audioFsm.current;
   const before = state();
   return (error) => answered(state() === before ? error : undefined);
+}
+
+/**
+ * For the commands with which the running operation asks the session server for something: the host hears when one gets lost,
+ * once however many there are.
+ */
+export function tellLoss(manager: CCommunicationManager, callId: string): () => void {
+  let isTold = false;
+  return continued(manager, () => {
+    if (!isTold) manager.report(CQADDisconnectedError.getNewInstance(-1, 'QAD_DISCONNECTED'), { callId });
+    isTold = true;
+  });
 }
 
 interface Waiting<P> {

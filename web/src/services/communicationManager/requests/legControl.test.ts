@@ -61,6 +61,52 @@ test('everybody is muted at once', async () => {
   expect(events()).toMatchObject([['onComMg_ErrorOccurred', error]]);
 });
 
+test('a leader hears once of each request that gets lost, and no lecture stays told that has not begun', async () => {
+  const { asked, company, events, root } = await startConference();
+  const manager = root.communicationManager as CCommunicationManager;
+  company.conversations.change(() => {
+    for (const { pairs } of company.conversations.all.values()) Object.assign(pairs, { bix_conference: 'true' });
+  });
+  await asked(() => manager.muteParticipant({ userid: CY }, 'c1'));
+  const control = company.session.answerOf('control_call');
+  const lose = (isDone = false) =>
+    company.session.answer('control_call', (command, reply) => {
+      if (isDone) control(command, { ...reply, send() {} });
+      reply.cut();
+    });
+  lose();
+  const requests: Readonly<Record<string, (requestId: string) => void>> = {
+    muteParticipant: (requestId) => manager.muteParticipant({ userid: BO }, 'c1', requestId),
+    unMuteParticipant: (requestId) => manager.unMuteParticipant({ userid: CY }, 'c1', requestId),
+    dropAudioParticipant: (requestId) => manager.dropAudioParticipant({ userid: BO }, 'c1', requestId),
+    muteAll: (requestId) => manager.muteAll({ callId: 'c1' }, requestId),
+    muteAllParticipants: () => manager.muteAllParticipants('c1'),
+    unmuteAllParticipants: (requestId) => manager.unmuteAllParticipants('c1', requestId),
+    startMeetingRecording: (requestId) => manager.startMeetingRecording({ callId: 'c1' }, requestId),
+    stopMeetingRecording: (requestId) => manager.stopMeetingRecording({ callId: 'c1' }, requestId),
+  };
+  const heard = (kind: string) =>
+    events().flatMap(([name, info]) => (name === `onComMg_${kind}` ? [Object(info)] : []));
+  for (const [calledApi, request] of Object.entries(requests)) {
+    events();
+    await asked(() => request(`of ${calledApi}`));
+    const requestId = calledApi === 'muteAllParticipants' ? undefined : `of ${calledApi}`;
+    const error = { labelKey: 'GLOBAL_QAD_DISCONNECT_ERROR', callId: 'c1', calledApi };
+    expect(heard('ErrorOccurred')).toEqual([expect.objectContaining(requestId ? { ...error, requestId } : error)]);
+  }
+  const lectures = async (step: () => void) => {
+    events();
+    await asked(step);
+    return heard('communicationInformations').map(({ lecture_mode }) => lecture_mode);
+  };
+  expect(await lectures(() => manager.muteAllParticipants('c1'))).toEqual([true, false]);
+  // The answer alone is lost.
+  lose(true);
+  expect((await lectures(() => manager.muteAllParticipants('c1'))).at(-1)).toBe(true);
+  lose();
+  expect(await lectures(() => manager.unmuteAllParticipants('c1'))).toEqual([false, true]);
+});
+
 test('the user mutes himself on the phone', async () => {
   const { company, root, events, softphone } = await startWithSoftphone('communicationManager');
   plugIn(softphone, company, 'al');

@@ -8,6 +8,7 @@ import { audioLegs } from '../legs';
 import { audioLegsOf, findMember } from '../parties';
 import { callIn, muteIn } from '../softphone/microphone';
 import { ownSession } from '../softphone/sipLink';
+import { tellLoss } from './commonSteps';
 
 /** Milliseconds between two looks at a call that is being set up. */
 const NEXT_LOOK = 3000;
@@ -99,10 +100,12 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const call = manager.library.conversations.getCall(callId);
     if (!call) return;
+    const lost = tellLoss(manager, callId);
     for (const leg of audioLegs(call)) {
-      if (!leg.isleader && leg.isMuted() !== isToBegin) this.#modify(callId, isToBegin ? 'mute' : 'resume', leg);
+      if (leg.isleader || leg.isMuted() === isToBegin) continue;
+      call.modifyLeg(isToBegin ? 'mute' : 'resume', [leg.id], undefined, lost);
     }
-    call.modifyLeg(isToBegin ? 'lecture_mode_on' : 'lecture_mode_off');
+    call.modifyLeg(isToBegin ? 'lecture_mode_on' : 'lecture_mode_off', undefined, undefined, lost);
   }
 
   /** The audio of somebody whom the call may have under another id. */
@@ -126,7 +129,8 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
 
   /** Without a leg nothing is sent. */
   #modify(callId: string, operation: 'mute' | 'resume' | 'drop', ...legs: readonly (CCallLeg | undefined)[]): void {
+    const { manager } = this;
     const ids = legs.flatMap((leg) => leg?.id ?? []);
-    this.manager.library.conversations.getCall(callId)?.modifyLeg(operation, ids);
+    manager.library.conversations.getCall(callId)?.modifyLeg(operation, ids, undefined, tellLoss(manager, callId));
   }
 }

@@ -1,5 +1,6 @@
 import { operationsOf } from '../../../infrastructure/operation';
 import type { CCommunicationManager } from '..';
+import { tellLoss } from './commonSteps';
 
 /** Recording a conference, which only its leaders can do. The host hears of it from the conference itself. */
 export function meetingRecording(manager: CCommunicationManager) {
@@ -19,7 +20,7 @@ export function meetingRecording(manager: CCommunicationManager) {
       if (!manager.amIaLeader(callId)) {
         manager.refuse('GLOBAL_PARAMETER_ERROR', `${place} Operation allowed only for a leader !`);
       }
-      call.modifyLeg(`record_${word}`);
+      call.modifyLeg(`record_${word}`, undefined, undefined, tellLoss(manager, callId));
     };
     return { names: ['params', 'requestId'], called: true, logged: true, does } as const;
   };
