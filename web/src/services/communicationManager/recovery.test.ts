@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../dev/server';
+import type { Command } from '../../../../dev/server/sessionServer';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
 import { startCalling } from '../../../../dev/testing/calling';
 import {
@@ -304,6 +305,58 @@ async function startWriting() {
       }),
   };
 }
+
+/** "Old.zip" and "New.zip" are in "c1". Breaks follow each other, and each host event about a document is noted. */
+async function startSharing() {
+  const { phone, manager } = await startWriting();
+  const { session } = phone.company;
+  const listFiles = ['Old.zip', 'New.zip'].map((name) => new File(['x'], name));
+  manager.addDocument({ callId: 'c1', listFiles });
+  await seconds(1);
+  const documents = Object.values(manager.library.conversations.getConversation('c1')?.documents.docs ?? {});
+  const refresh = session.answerOf('get_document_list');
+  return {
+    session,
+    refresh,
+    deleteOld() {
+      const id = documents.find(({ name }) => name === 'Old.zip')?.id ?? '';
+      const command = { action: 'delete_document', login: 'bo', fields: { callid: 'c1', id } } as unknown as Command;
+      session.answerOf('delete_document')(command, { send() {} } as unknown as Reply);
+    },
+    /** The pipe breaks, and what happens then is told a few seconds later. */
+    async breakPipe(duration: number, step = () => {}) {
+      phone.events();
+      session.pipe?.cut();
+      step();
+      await seconds(duration);
+      return phone.events().flatMap(([name, info]) => {
+        const { document } = Object(info);
+        return name === 'onComMg_documentDeleted' ? [`${document.name} deleted`] : (document?.name ?? []);
+      });
+    },
+  };
+}
+
+const [BOTH, NEW, GONE] = [['Old.zip', 'New.zip'], ['New.zip'], ['New.zip', 'Old.zip deleted']];
+
+test('a document that was deleted during a break is gone half a minute after it', async () => {
+  const { breakPipe, deleteOld } = await startSharing();
+  expect(await breakPipe(60)).toEqual(BOTH);
+  expect(await breakPipe(30, deleteOld)).toEqual(NEW);
+  expect(await breakPipe(60)).toEqual(GONE);
+  expect(await breakPipe(60)).toEqual(NEW);
+});
+
+test('no document is taken for deleted because the server does not answer, or is slow', async () => {
+  const { breakPipe, deleteOld, session, refresh } = await startSharing();
+  session.answer('get_document_list', (_command, reply) => reply.send(500));
+  expect(await breakPipe(60, deleteOld)).toEqual([]);
+  session.answer('get_document_list', (command, reply) => {
+    reply.send(200);
+    setTimeout(refresh, 20_000, command, { send() {} });
+  });
+  expect(await breakPipe(60)).toEqual(GONE);
+});
 
 test('messages go on as the server tells, and a presentation that it does not tell of has ended', async () => {
   const { phone, manager, end } = await startWriting();

@@ -7,6 +7,7 @@ import { logger } from '../../logging';
 import { guard, messageOf, operation } from '../../operation';
 import { type CommandArguments, type CQORServer, hear } from '../../server';
 import type { SerializeRecord } from '../../storage/serialize';
+import { Undertaking } from '../../undertaking';
 import { CDocument } from './document';
 import { readUploadAnswer, type UploadOptions, type UploadResult, uploadTypeOf } from './upload';
 
@@ -22,6 +23,8 @@ const EVENTS = {
 
 const KINDS = ['document', 'attachment', 'poll', 'whiteboard'];
 const UPLOAD = 'buddies_attach';
+/** Milliseconds for the server to announce the documents once it has taken that. */
+const ANNOUNCING = 30_000;
 
 /** The documents of a conversation or a conference, which of them is presented, and by whom. */
 export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
@@ -36,6 +39,10 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   laserOwner: string | undefined;
   /** Set while nobody knows whether a presentation has lived through a break of the connection. */
   presentationWasOnBeforeDisconnection: boolean | undefined;
+  /** After a break of the connection: those of before, any of which may have been deleted meanwhile. */
+  #doubtful: KeyedRecord<CDocument> | undefined;
+  /** Another one begins with each refresh. */
+  readonly #refreshing = new Undertaking();
   readonly #callid: string;
   readonly #server: CQORServer;
   readonly #pendingMembers: KeyedRecord<{ readonly userid?: string }>;
@@ -76,9 +83,10 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
           this.dispatch('onPageChange', [document, docsId]);
         },
         DeleteDocument: (_callid, id) => {
-          const document = this.docs[id];
+          const document = this.docs[id] ?? this.#doubtful?.[id];
           if (!document) return;
           delete this.docs[id];
+          delete this.#doubtful?.[id];
           this.dispatch('onDocumentDelete', [document]);
         },
         UpdateAnnotation: (_callid, action, id, page, data) => this.#annotate(action, id, wholeNumber(page), data),
@@ -105,8 +113,21 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
       this.#server.sendBIX(undefined, done, 'bix', { vanity, documents: 'presentation' });
       return;
     }
+    this.#refreshing.begin();
+    if (this.#doubtful) Object.assign(this.#doubtful, this.docs);
     clear(this.docs);
-    this.#send('get_document_list', { callid: this.#callid }, done);
+    const settle = this.#refreshing.whileCurrent(guard(this, 'settle', () => this.#settle()));
+    this.#send('get_document_list', { callid: this.#callid }, (_text, success) => {
+      if (success && this.#doubtful) setTimeout(this.#server.user.whileCurrent(settle), ANNOUNCING);
+      done?.();
+    });
+  }
+
+  /** The same after a break of the connection. What was deleted during it the server doesn't announce. */
+  @operation()
+  renew(): void {
+    this.#doubtful ??= keyedRecord();
+    this.refresh();
   }
 
   getCurrentDoc(): CDocument | undefined {
@@ -270,6 +291,12 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     this.dispatch('onPresenterChanged', [amIPresenter, presenter]);
   }
 
+  #settle(): void {
+    const deleted = Object.values(this.#doubtful ?? {}).filter(({ id }) => !this.docs[id]);
+    this.#doubtful = undefined;
+    for (const document of deleted) this.dispatch('onDocumentDelete', [document]);
+  }
+
   #docOf(id: string): CDocument {
     const known = this.docs[id];
     if (known) return known;
@@ -311,7 +338,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     }
   }
 
-  #send(action: string, fields: CommandArguments, done?: () => void): void {
+  #send(action: string, fields: CommandArguments, done?: (text: string, success: boolean) => void): void {
     this.#server.send(undefined, done, action, fields);
   }
 }
