@@ -145,6 +145,9 @@ const FILL: Readonly<Record<string, Fill>> = {
   },
   CCommunicationManager: ({ root }) =>
     root.startedManager('communicationManager')?.openIMSessionMultipleUsers([`${onPhone()}@example.com`]),
+  // The window of a meeting that the server never opens.
+  Closing: ({ core: { server } }) =>
+    server.dispatch('onSend', ['event', 'open_conference_window', { callid: `conf${onPhone()}` }]),
   CMessagingManager: ({ root }) => root.startedManager('messagingManager')?.refreshVoiceMessages(onPhone()),
   CParticipantManager: ({ root: { participantManager }, userId }) =>
     participantManager.getParticipant({ userid: userId, phoneNumber: onPhone() }, 'r1', () => {}),
