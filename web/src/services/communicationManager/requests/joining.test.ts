@@ -203,6 +203,19 @@ test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown,
   expect(manager.isJoining('conf1')).toBe(false);
 });
 
+test('whoever has come into the messages as the network goes is called when it is back', async () => {
+  const { manager, company, audio, told, root } = await startMeeting();
+  const join = () => {
+    manager.joinMeetingWithAudio('conf2', 'r1');
+    company.reachable = false;
+  };
+  expect(await told(join, 10)).toEqual([]);
+  company.reachable = true;
+  root.connectManager.checkNetworkConnection();
+  expect(await told(() => {}, 30)).toContain(`server join_bix_conference conf2 audio ${PHONE}`);
+  expect(audio('conf2')).toBe('Conversation');
+});
+
 type Meeting = Awaited<ReturnType<typeof startMeeting>>;
 
 const LEAVINGS: [string, (phone: Meeting) => void][] = [

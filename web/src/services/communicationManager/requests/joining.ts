@@ -1,5 +1,6 @@
 import type { CConversation } from '../../../infrastructure/model/conversation';
 import { type Failure, guard, operation } from '../../../infrastructure/operation';
+import { hear } from '../../../infrastructure/server';
 import { CCOMMONError } from '../../errorsHandler';
 import { ManagerPart } from '../../managerParts';
 import { RegistrationWait } from '../../registrationWait';
@@ -30,16 +31,32 @@ export class Joining extends ManagerPart<CCommunicationManager> {
   readonly #registration = new RegistrationWait(this.manager);
   /** Waits for the softphone to be that device. */
   #waiting: Join | undefined;
+  /** Where the bridge was asked last to call him, and how to ask it again. */
+  #asked: { readonly callId: string; readonly ask: () => void } | undefined;
+  /** The event pipe has told all that is under way, a call of the bridge too. */
+  #isPipeNew = false;
 
   override start(): void {
     const { manager } = this;
     manager.hear(manager.root.connectManager, 'onConnectionMgr_Disconnect', ({ cause }) => {
-      if (cause === 'LOGOUT') for (const { confId = -1 } of this.#joins) this.abandonJoin(confId);
+      if (cause !== 'LOGOUT') return;
+      this.#asked = undefined;
+      for (const { confId = -1 } of this.#joins) this.abandonJoin(confId);
     });
-    manager.hear(manager.root.connectManager, 'onConnectionMgr_ConnectSuccess', () => this.#goOn());
+    hear(this, manager.library.server, {
+      Initialize: () => {
+        this.#isPipeNew = true;
+      },
+    });
+    manager.hear(manager.root.connectManager, 'onConnectionMgr_ConnectSuccess', () => {
+      if (this.#isPipeNew) this.#askAgain();
+      this.#isPipeNew = false;
+      this.#goOn();
+    });
   }
 
   override forgetUser(): void {
+    this.#asked = undefined;
     this.#stopWaiting();
   }
 
@@ -146,20 +163,29 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     { names: ['callId', 'requestId', 'params'], called: true, report: 'event' },
   );
 
+  /** The bridge would have called him by now, had it heard that it is to. */
+  #askAgain(): void {
+    const { manager } = this;
+    const { callId = '', ask } = this.#asked ?? {};
+    const isWaiting = manager.getConversationContext(callId)?.audioFsm.current === 'WaitMakeCallRinging';
+    if (isWaiting && !manager.isClosing(callId) && !this.#talksElsewhere(callId)) ask?.();
+  }
+
+  #talksElsewhere(confId: string): boolean {
+    const others = Object.values(this.manager.conversationContexts).filter(({ id }) => id !== confId);
+    return others.some(({ MDWCallState }) => MDWCallState !== 'Idle');
+  }
+
   /** The server may not have heard that he comes. */
   #goOn(): void {
     const { manager } = this;
     const { confId, ...join } = manager.paramsForJoinConf;
     if (confId === -1) return;
     manager.paramsForJoinConf = NO_JOIN;
-    const isTalking = Object.values(manager.conversationContexts).some(
-      ({ id, MDWCallState }) => id !== confId && MDWCallState !== 'Idle',
-    );
-    if (!isTalking && Date.now() - join.since < LONGEST_BREAK) this.joinConference({ ...join, confId });
-    else {
-      const { requestId } = join;
+    const { requestId, since } = join;
+    if (this.#talksElsewhere(confId) || Date.now() - since > LONGEST_BREAK) {
       manager.announce('onComMg_dialingFailure', [{ requestId, cause: 'TIMEOUT_DUE_NO_RESPONSE_FROM_KORVANE' }]);
-    }
+    } else this.joinConference({ ...join, confId });
   }
 
   /** Their first message brings him on. */
@@ -183,13 +209,14 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     audioFsm.ev_makeCall([recipient(ownParty(manager))], isElsewhere);
     if (!isElsewhere) context.joinConferenceRequested = true;
     const conference = conferences.conferenceById[id];
-    if (conference) {
-      conference.join('audio', phone);
-      return;
-    }
     const { subject = '' } = call;
     const args = { callid: id, subject, vanity: '', call_type: 'audio', phone, privs: '' };
-    server.send(undefined, undefined, 'join_bix_conference', args);
+    const ask = () => {
+      if (conference) conference.join('audio', phone);
+      else server.send(undefined, undefined, 'join_bix_conference', args);
+    };
+    this.#asked = { callId: id, ask };
+    ask();
   }
 
   // The device for the video
