@@ -28,7 +28,10 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     // The meeting manager asks for it, too.
     this.manager.hear(server, 'onSend', (_api, action, { callid }) => {
       if (action !== 'open_conference_window') return;
-      this.#awaited.set(String(callid), { since: Date.now(), hasLeft: false });
+      const callId = String(callid);
+      // Otherwise the record may be about a call that he has given up there.
+      if (!this.manager.getConversationContext(callId)) this.endClosing(callId);
+      this.#awaited.set(callId, { since: Date.now(), hasLeft: false });
     });
     hear(this, server, {
       UpdateCallLeg: (callId, particId, _id, type, ...pairs) => {

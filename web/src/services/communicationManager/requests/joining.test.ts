@@ -280,6 +280,19 @@ test.each(LEAVINGS)('whoever %s before the server has let him into a meeting sta
   }
 });
 
+test('whoever has closed the messages of a meeting that never opened can join it later', async () => {
+  const { manager, company, root } = await startMeeting();
+  const open = company.session.answerOf('open_conference_window');
+  company.session.answer('open_conference_window', '');
+  manager.openIMSessionMultipleUsers([], 'conf1', 'r1');
+  await seconds(1);
+  manager.closeIMSession('conf1');
+  company.session.answer('open_conference_window', open);
+  root.startedManager('meetingManager')?.joinMeeting({ callId: 'conf1' }, 'r2');
+  await seconds(1);
+  expect(manager.getConversationContext('conf1')?.mediasStatus.im).toBe(true);
+});
+
 test('a colleague who calls him into a meeting that he has left so reaches him', async () => {
   const { manager, company, audio, shown, isThere } = await startSlowMeeting();
   manager.joinMeetingWithAudio('conf1', 'r1');
