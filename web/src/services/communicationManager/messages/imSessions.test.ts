@@ -72,6 +72,23 @@ test('whoever closes the messages as the network goes hears that he is still in 
   expect(company.conversations.all.get('c1')?.legOf(AL, 'im')).toBeDefined();
 });
 
+test('whoever views something during a break hears that he stays in the messages, and does so when that has ended', async () => {
+  const { manager, begin, events, company, context, provide } = await startWriting('im', 'appshare_viewer');
+  const [, , viewer] = begin();
+  await seconds(1);
+  provide('sharingManager', {
+    stopSharingIfIAmIAPublisherInThisCommunication: undefined,
+    stopViewingIfIAmIAViewerInThisCommunication: viewer,
+  });
+  company.reachable = false;
+  await seconds(60);
+  events();
+  manager.closeIMSession('c1', 'r1');
+  const error = { labelKey: 'GLOBAL_QAD_DISCONNECT_ERROR', requestId: 'r1' };
+  expect(events()).toEqual([['onComMg_ErrorOccurred', expect.objectContaining(error)]]);
+  expect(context()?.IMLegToReleaseWhenThisViewerLegIsReleased).toBe(-1);
+});
+
 test('messages that the server has yet to open are closed again when it does', async () => {
   const { manager, begin, asked, context } = await startWriting('im');
   manager.library.conversations.add('c1');
