@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
 import { CONNECTION_EVENTS } from './phone';
 import type { Reply } from './server';
-import { GATE, PRIVATE, Refusal } from './server/webServices';
+import { GATE, PRIVATE, PUBLIC, Refusal } from './server/webServices';
 import {
   acceptServers,
   type HostEvent,
@@ -278,15 +278,20 @@ test('whoever leaves the company is back 41 seconds after the next keep-alive, t
   root.connectManager.login('al', 'pw', false, { ...GATE }, PRIVATE);
   await seconds(3);
   news();
-  company.swallowing.add(PRIVATE);
-  (root.getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK();
-  await seconds(41);
-  expect(news()).toEqual([
-    'Disconnect QAD_BREAKDOWN eventPipe_Manualy_Stopped',
-    'ServersInfosLoaded',
-    'ConnectSuccess al again',
-  ]);
-  expect(root.connectManager.isRemoteWorker()).toBe(true);
+  // He comes back, and leaves again while both former sessions' logouts are still on their way.
+  for (const away of [PRIVATE, PUBLIC, PRIVATE]) {
+    company.swallowing.clear();
+    company.swallowing.add(away);
+    (root.getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK();
+    await seconds(41);
+    expect(news()).toEqual([
+      'Disconnect QAD_BREAKDOWN eventPipe_Manualy_Stopped',
+      'ServersInfosLoaded',
+      'ConnectSuccess al again',
+    ]);
+    expect(root.connectManager.isRemoteWorker()).toBe(away === PRIVATE);
+    await seconds(100);
+  }
 });
 
 test.each([

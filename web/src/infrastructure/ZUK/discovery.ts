@@ -148,7 +148,8 @@ export class Discovery {
     const url = secure(gate.server);
     this.#addresses.serverURL = url;
     this.#locator.setPublicUrl(url);
-    this.#askTags();
+    // What the company's own address has swallowed would hold the question up.
+    if (this.#session.runUndisturbed(() => SOAPProxy.clearAll())) this.#askTags();
   }
 
   #onServicesTagsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
