@@ -278,6 +278,18 @@ test('a company that is slow to answer a keep-alive is not left while it answers
   expect([told, pinged()]).toEqual([[], [1, 1]]);
 });
 
+test('a company that is slow to answer anything is not left for its gate, which is as slow', async () => {
+  await signIn(GATE);
+  told = [];
+  vi.spyOn(server, 'handle').mockImplementation((request, reply) => {
+    const delay = request.path === '/api/rest' ? 15_000 : 60_000;
+    setTimeout(() => CompanyServer.prototype.handle.call(server, request, reply), delay);
+  });
+  core.doKeepAliveNow();
+  await seconds(70);
+  expect(told).toEqual([]);
+});
+
 test.each([
   ['with a code', (reply: Reply) => reply.send(200, '<a><resultCode>ERROR_SERVICE</resultCode></a>'), 0],
   ['with an HTTP error', (reply: Reply) => reply.send(503), 1],

@@ -157,9 +157,16 @@ export class KeepAlive {
     const [inUse, other] = isRemoteWorker ? (['gate', 'company'] as const) : (['company', 'gate'] as const);
     const leave = () => this.#silence.take(() => this.#leaveAddress());
     const askOther = () => this.#silence.ping(other, (isThere) => isThere && leave());
+    // A slow answer still counts: the other address may be as slow.
+    let isUnanswered = false;
     this.#silence.watch(PING_PERIOD, () => {
-      const answered = (isThere: boolean) => (isThere ? this.#silence.interrupt() : askOther());
-      this.#silence.ping(inUse, answered, PING_PERIOD * 1000);
+      if (isUnanswered) askOther();
+      isUnanswered = true;
+      this.#silence.ping(inUse, (isThere) => {
+        isUnanswered = false;
+        if (isThere) this.#silence.interrupt();
+        else askOther();
+      });
     });
   }
 

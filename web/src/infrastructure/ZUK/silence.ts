@@ -54,8 +54,8 @@ export class Silence extends Undertaking {
   }
 
   /** Asks one of the addresses whether the server is there, until the silence ends or is interrupted. */
-  ping(address: Address, answered: (isThere: boolean) => void, timeout?: number): void {
-    ping(this.#addresses, address, this.#whileSilent(answered), timeout);
+  ping(address: Address, answered: (isThere: boolean) => void): void {
+    ping(this.#addresses, address, this.#whileSilent(answered));
   }
 
   /** The other address has answered: the step takes it, unless the silent one answers within a second. */
@@ -77,12 +77,11 @@ export function ping(
   { server, public: gate }: Addresses,
   address: Address,
   answered: (isThere: boolean) => void,
-  timeout = PING_TIMEOUT,
 ): void {
   const isGate = address === 'gate';
   const url = `${secure(isGate ? gate.server : server)}/api/rest`;
   const headers = isGate ? { Authorization: basicAuthorization(gate.username, gate.pwd) } : undefined;
-  platform().http.send({ method: 'GET', url, headers, timeout }, ({ status, text }: HttpAnswer) => {
+  platform().http.send({ method: 'GET', url, headers, timeout: PING_TIMEOUT }, ({ status, text }: HttpAnswer) => {
     logger.debug(logger.Category.zukCore, `The ping of ${url} has got the status ${status} : ${text}`);
     answered(status >= 200 && status < 300 && holdsServerInfo(text));
   });
