@@ -31,9 +31,9 @@ const switchTo =
     calls.switchDevice(callId, device, 'r');
 
 const party =
-  (name: 'addParticipant' | 'dropParticipant'): Deed =>
+  (name: 'addParticipant' | 'dropParticipant', number: string): Deed =>
   ({ calls }) =>
-    calls.library.zukProtocol[name]('call:1', '5001', () => {});
+    calls.library.zukProtocol[name]('call:1', number, () => {});
 
 /** What the user does, and what next, with what the server is asked and the failures that the host hears of. */
 const CHANGES: [name: string, deed: Deed, next: Deed, asked: string, failures?: string[], api?: string][] = [
@@ -50,8 +50,8 @@ const CHANGES: [name: string, deed: Deed, next: Deed, asked: string, failures?: 
   ['a held call, alternated next,', onCall('holdCall'), onCall('alternateCall'), 'hold alternate'],
   [
     'the removal of a party who is called again next',
-    party('dropParticipant'),
-    party('addParticipant'),
+    party('dropParticipant', '+49 30 123 45 67'),
+    party('addParticipant', '00049301234567'),
     'dropParticipant addParticipant',
   ],
   ['a move to another device', switchTo('65000'), switchTo('desk1'), 'switchDevice switchDevice'],

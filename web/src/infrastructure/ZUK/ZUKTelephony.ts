@@ -285,9 +285,13 @@ export class ZUKTelephony extends SoapClient {
   }
 }
 
-/** Whether somebody is in a call is one thing: whoever is called in again mustn't be dropped by an earlier request. */
+/**
+ * Whether somebody is in a call is one thing: whoever is called in again mustn't be dropped by an earlier request. He may be
+ * called by another form of his number, which has the same end.
+ */
 function partyOf(callRef: string, number: string): ActionOptions {
-  return { changes: `${number} in ${callRef}` };
+  const end = /\d{4}$/.exec(number.replaceAll(' ', ''))?.[0] ?? number;
+  return { changes: `${end} in ${callRef}` };
 }
 
 function joined(name: string, read: XmlReader<string>): XmlReader<string> {
