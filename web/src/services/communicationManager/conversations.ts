@@ -139,6 +139,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
   #end(conversation: CConversation): void {
     const { manager } = this;
     const { id, IMs } = conversation;
+    const { gsmContext } = manager;
     const context = manager.getConversationContext(id);
     manager.closeCallToastNotification(id);
     if (context && context.audioFsm.current !== 'Idle') context.audioFsm.ev_dropped();
@@ -148,6 +149,8 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
       context.unsubscribeAll();
       delete manager.conversationContexts[id];
     }
+    // After a break the server may tell of it again under this id, as of a new one.
+    if (gsmContext?.callId === id) gsmContext.callId = undefined;
     if (this.#isServerWithoutHistory() && IMs.IMs.length) this.#keepMessages(conversation);
     manager.library.conversations.remove(id);
   }

@@ -74,10 +74,10 @@ test('another call takes the place of one whose end the phone has not told', asy
 });
 
 /** Somebody whose company calls can come on his phone's own line. */
-async function startWithMobile() {
+async function startWithMobile(options: Parameters<typeof startCalling>[0] = {}) {
   const company = new Company();
   company.people.hire('al').devices.push({ type: 'MOBILE', id: 'mobile1', label: '', subType: '' });
-  const phone = await startCalling({ company });
+  const phone = await startCalling({ company, ...options });
   const tell = listen(phone);
   /** The calls that the host shows, each with the cellular line if it goes over it. */
   const shown = new Map<unknown, string>();
@@ -221,4 +221,32 @@ test('of two calls that ring the line rings for the first, and its end leaves th
   await seconds(1);
   tell('disconnected');
   expect([shown(), ringing()]).toEqual([[], [second]]);
+});
+
+test.each(['phone', 'server'])(
+  'a call that rings on the line alone stays one over a break in which he answers, when the %s tells of it first',
+  async (first) => {
+    const phone = await startWithMobile({ plug: () => {} });
+    const { tell, shown, company } = phone;
+    await phone.callFrom('bo');
+    tell('incoming', '5001');
+    company.session.pipe?.cut();
+    if (first === 'phone') tell('connected');
+    onMobile(phone);
+    await seconds(60);
+    if (first === 'server') tell('connected');
+    expect(shown()).toEqual(['company on the cellular line']);
+  },
+);
+
+test('a private call that was taken for the line of one that rings ends for the host after a break', async () => {
+  const { tell, shown, company, callFrom } = await startWithMobile({ plug: () => {} });
+  await callFrom('bo');
+  tell('incoming', '0701');
+  company.session.pipe?.cut();
+  tell('connected');
+  await seconds(60);
+  expect(shown()).toEqual(['private on the cellular line']);
+  tell('disconnected');
+  expect(shown()).toEqual([]);
 });
