@@ -227,7 +227,7 @@ function beCalled(context: CConversationContext, { creator, zuk_dynCapabilities 
   showRinging(sipSessionId);
 }
 
-/** The phone's cellular line rings for the call, unless it carries another one, or rang before and another one did, too. */
+/** The phone's cellular line rings for the call, unless it is taken, or an earlier call rings for which it may ring. */
 function takeCellularLine(context: CConversationContext): boolean {
   const { manager } = context;
   const { gsmContext } = manager;

@@ -192,6 +192,7 @@ test.each<[string, (phone: WithMobile, begin: () => void) => unknown]>([
       root.connectManager.logout();
       await seconds(5);
       await logIn(root, 'cy');
+      company.calls.act('cy', 'hold');
     },
   ],
 ])('a private call stays one that %s', async (_name, live) => {
