@@ -69,6 +69,7 @@ test('a colleague from the search is looked up by his login, and by nothing else
   };
   expect(await told(() => call('bo'))).toEqual(['softphone MakeAudioCall sip:5001 bo']);
   expect(await told(() => call('nobody'))).toEqual(['dialingFailure nobody CALLEE_CANNOT_BE_DETERMINED']);
+  expect(await told(() => call('nobody'))).toEqual(['dialingFailure nobody CALLEE_NUMBER_NOT_DEFINED']);
   expect(await told(() => call(''))).toEqual(['dialingFailure  CALLEE_CANNOT_BE_DETERMINED']);
   // He is called again before it is known who he is.
   const { handle } = company;

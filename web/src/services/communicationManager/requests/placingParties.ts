@@ -58,7 +58,7 @@ function findParticipant(manager: CCommunicationManager, party: RemoteParty, fou
   let { userid, login, phoneNumber } = party.participant ?? {};
   if (party.participant?.type === 'NOT_PARTICIPANT') {
     const known = knownParty(manager, party);
-    if (login && (!known || known.type === 'PENDING')) {
+    if (login && (known?.type === 'PENDING' || !known?.phoneNumber)) {
       // The search has his number as somebody has written it.
       userid = undefined;
       phoneNumber = undefined;
