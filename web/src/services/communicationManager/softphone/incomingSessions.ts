@@ -2,7 +2,7 @@ import { present } from '../../../infrastructure/data';
 import { logger } from '../../../infrastructure/logging';
 import { codeOf, LegCode } from '../../../infrastructure/model/conversation';
 import { getNickname, isPhoneNumber } from '../../identity';
-import type { CParticipant, ParticipantJson } from '../../participantManager';
+import type { ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
 import { acceptCallBack } from '../audio/serverCallsUser';
 import type { CConversationContext } from '../context';
@@ -195,9 +195,11 @@ function callerOf(
     if (!userid && !phoneNumber && login) caller.userid = login;
     const isChanged = caller.nickname !== nickname || caller.userid !== userid;
     if (isChanged) participantManager.updateParticipantUsingDataFromCommunicationMgr(caller);
-  } else if (caller && !isHidden && isNameless(caller) && displayName && !isPhoneNumber(displayName)) {
+  } else if (caller && !isHidden && displayName && !isPhoneNumber(displayName)) {
     const news = { userid: caller.userid, nickname: displayName };
-    participantManager.updateParticipant(news, 'userid', 'QOR_MDW_ComMgr_callerOf');
+    // The address book may name him.
+    const isNew = isNameless(participantManager.serializeParticipant(caller, true, true));
+    if (isNew) participantManager.updateParticipant(news, 'userid', 'QOR_MDW_ComMgr_callerOf');
   }
   const isBridge = participantManager.updateConferenceBridgeParticipant(caller);
   const json = participantManager.serializeParticipant(caller);
@@ -205,9 +207,9 @@ function callerOf(
 }
 
 /** A stranger of whom nothing but his number is known. */
-function isNameless(party: CParticipant): boolean {
+function isNameless(party: ParticipantJson = {}): boolean {
   const name = getNickname(party);
-  return !party.isFavourite && STRANGERS.includes(party.type) && (!name || isPhoneNumber(name));
+  return !party.isFavourite && STRANGERS.includes(party.type ?? '') && (!name || isPhoneNumber(name));
 }
 
 const STRANGERS = ['UNKNOWN', 'EXTERNAL', 'EXTERNAL_PUBLIC'];

@@ -104,10 +104,12 @@ test.each<[who: string, party: string, displayName: string, known?: string, expe
   ['a stranger without more than his number', '0891234567', '+49891234567'],
   ['somebody who hides', '0891234567', 'Anonymous', undefined, undefined, { anonymous: 'true' }],
   ['whoever has a name', '0891234567', 'Zoe', 'Zoe Ix', 'Zoe Ix'],
+  ['whoever the address book names', '0897654321', 'Zoe', undefined, 'Ann'],
   ['a colleague', '5001', 'Robert', undefined, 'Bo Ek'],
 ])('%s gives a name where his number is known', async (_who, party, displayName, nickname, expected, more = {}) => {
-  const { softphone, told, manager, root } = await startPhone();
+  const { softphone, told, manager, root, host } = await startPhone();
   const { participantManager } = root;
+  host.contacts = [{ rawId: '1', name: { givenName: 'Ann' }, phoneNumbers: [{ type: 'home', value: '0897654321' }] }];
   manager.getUserCompleteInfo(party);
   await seconds(1);
   if (nickname) participantManager.updateParticipant({ phoneNumber: party, nickname }, 'phoneNumber');
@@ -115,7 +117,7 @@ test.each<[who: string, party: string, displayName: string, known?: string, expe
   told();
   softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party, participant: { displayName, ...(more as object) } });
   expect(told()).toMatchObject([['audioMediaInvitation', { callerInfo: { nickname: displayName } }]]);
-  const known = manager.getUserCompleteInfo(party);
+  const known = participantManager.serializeParticipant(manager.getUserCompleteInfo(party));
   expect(known && participantManager.getNickname(known)).toBe(expected);
 });
 
