@@ -92,6 +92,48 @@ function atOnce(reply: Reply): Reply {
   return { ...reply, write };
 }
 
+test("a favourite's other numbers stay his when he moves, and never lead to who gets his desk", async () => {
+  const { company } = al;
+  const move = async (officePhone: string) => {
+    company.people.hire('bo', { officePhone });
+    // The directory may know first.
+    people.party(officePhone || BO);
+    await seconds(1);
+    company.session.pushTo('al', 'UpdateBuddyData', BO, 'wuz', `officePhone=${officePhone}`);
+    await seconds(1);
+  };
+  const holders = () => ['4001', '5001', '000491701'].map((number) => people.getInfoParticipant(number)?.login);
+  people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });
+  await seconds(1);
+  await move('4001');
+  company.people.hire('dee', { officePhone: '5001' });
+  people.party('5001');
+  await seconds(1);
+  expect(holders()).toEqual(['bo', 'dee', 'bo']);
+  await move('');
+  expect(holders()).toEqual([undefined, 'dee', undefined]);
+});
+
+test.each([
+  ['a favourite', { contacts: ['bo'] }],
+  ['somebody else', {}],
+])("the mobile of a colleague doesn't lead to %s who gets his desk", async (_who, user) => {
+  const { company } = al;
+  company.people.hire('cy', { companyMobile: '+491702' });
+  company.people.hire('dee', { contacts: [], ...user });
+  await start({ company, login: 'dee' });
+  people.party('5002');
+  await seconds(1);
+  expect(people.getInfoParticipant('000491702')?.login).toBe('cy');
+  company.people.hire('cy', { officePhone: '4002' });
+  company.people.hire('bo', { officePhone: '5002' });
+  company.session.pushTo('dee', 'UpdateBuddyData', BO, 'wuz', 'officePhone=5002');
+  people.getZUKParticipant(BO, 'userid');
+  await seconds(1);
+  expect(people.getInfoParticipant('5002')?.login).toBe('bo');
+  expect(people.getInfoParticipant('000491702')?.login).not.toBe('bo');
+});
+
 test('a number is kept as a favourite, and becomes somebody met when it goes', async () => {
   people.party('000491234567');
   await seconds(1);

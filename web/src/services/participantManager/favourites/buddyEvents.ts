@@ -261,6 +261,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     const { type, phoneNumber } = favourite;
     // A colleague's own number is the same in each form. He may have given it up.
     if (type === 'USER') {
+      manager.settleAliases(favourite, buddy.canonicalNumber);
       for (const record of [buddy, favourite]) {
         record.canonicalNumber = phoneNumber;
         record.dialableNumber = phoneNumber;

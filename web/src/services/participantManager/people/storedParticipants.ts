@@ -1,4 +1,4 @@
-import { isGuestId } from '../../../infrastructure/ids';
+import { isGuestId, isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import { guard, operation } from '../../../infrastructure/operation';
 import { type CStorage, loggedFailure, type Rows } from '../../../infrastructure/storage';
@@ -34,8 +34,11 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     if (favourite) return favourite;
     const participant = updatePhoneNumberWithUseridNumberIfNoPhone(given, manager.participantsInfoByPhoneNumber);
     const { type, userid, phoneNumber } = participant;
-    const former = manager.participantsInfoByUserid[userIdKey(userid ?? '')];
-    if (former && former !== participant && type === 'USER') this.leaveFormerNumber(former, phoneNumber);
+    if (type === 'USER') {
+      const former = manager.participantsInfoByUserid[userIdKey(userid ?? '')];
+      if (former && former !== participant) this.leaveFormerNumber(former, phoneNumber);
+      this.settleAliases(participant);
+    }
     this.storeLocalInformationInMemoryCache(participant);
     const isToWrite = !isGuestId(participant.userid) && !participant.isUncertain;
     if (!manager.root.traits.storesNobody && isToWrite) this.#write(participant);
@@ -107,14 +110,28 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
 
   /** The directory names another number for a colleague: the former one may be somebody else's soon, or is already. */
   leaveFormerNumber(colleague: CParticipant, number = ''): void {
-    const { participantsInfoByPhoneNumber, additionalNumbers } = this.manager;
     const { phoneNumber = '', userid } = colleague;
-    const isHis = !phoneNumber || participantsInfoByPhoneNumber[phoneNumber] === colleague;
+    const isHis = !phoneNumber || this.manager.participantsInfoByPhoneNumber[phoneNumber] === colleague;
     if (phoneNumber === number || !isHis) return;
     this.removeLocalInformation({ phoneNumber, userid });
+    this.#moveAliases(phoneNumber, number);
+  }
+
+  /** What else leads to a colleague, such as the number of his mobile, doesn't lead to whoever gets his desk. */
+  settleAliases({ phoneNumber: number = '', userid }: CParticipant, former = number): void {
+    const { manager } = this;
+    const { participantsInfoByPhoneNumber: known } = manager;
+    const before = known[number];
+    if (before?.type === 'USER' && !isSameId(before.userid, userid)) this.#moveAliases(number);
+    if (former === number || known[former] || manager.getFavourite(former, 'phoneNumber')) return;
+    this.#moveAliases(former, number);
+  }
+
+  #moveAliases(from: string, to = ''): void {
+    const { additionalNumbers } = this.manager;
     for (const [further, main] of Object.entries(additionalNumbers)) {
-      if (main !== phoneNumber) continue;
-      if (number) additionalNumbers[further] = number;
+      if (main !== from) continue;
+      if (to && further !== to) additionalNumbers[further] = to;
       else delete additionalNumbers[further];
     }
   }
