@@ -168,6 +168,18 @@ test('a service that hangs holds up the others for 5 s only, one request at a ti
   expect(arrived()).toEqual(['Profiles d', 'Numbers whenever']);
 });
 
+test('logouts that hang hold up a login to the same service for 5 s only', async () => {
+  for (let count = 0; count < 3; count++) send('silent', { lasting: true });
+  await vi.advanceTimersByTimeAsync(10);
+  send('good');
+  await vi.advanceTimersByTimeAsync(4980);
+  expect(events).toEqual([]);
+  await vi.advanceTimersByTimeAsync(20);
+  expect(events).toContain('heard SUCCESS');
+  for (const [, reply] of silent) reply.send(200, ANSWERS['good']);
+  await vi.advanceTimersByTimeAsync(10);
+});
+
 test('clearing cancels what waits, what runs and what would be repeated, and refuses what is sent meanwhile', async () => {
   send('fault');
   await vi.advanceTimersByTimeAsync(10);

@@ -18,7 +18,7 @@ export interface WebFailure {
 /** One HTTP request and what becomes of its answer. The two handlers don't throw. */
 export interface WebRequest<T = unknown> {
   readonly http: HttpRequest;
-  /** Nothing but its own time-out cancels it. */
+  /** Nothing but its own time-out cancels it. A slow one holds no slot. */
   readonly lasting?: boolean;
   /** What is sent when it is due to be sent again; nothing when it mustn't be. Unless given, the same. */
   readonly repeated?: () => HttpRequest | undefined;
@@ -158,7 +158,8 @@ export class CWebRequestQueue {
   }
 
   #takeNext(): Queued | undefined {
-    const running = [...this.#running];
+    // A logout that hangs holds nobody up: the next login goes to the same service.
+    const running = [...this.#running].filter(({ request, isSlow }) => !(request.lasting && isSlow));
     if (running.length < MAX_REQUEST_PENDING) {
       const unhurried = running.filter(({ isUnhurried }) => isUnhurried);
       return this.#hurried.shift() ?? (unhurried.length < MAX_UNHURRIED ? this.#unhurried.shift() : undefined);
