@@ -148,8 +148,7 @@ export class Discovery {
     const url = secure(gate.server);
     this.#addresses.serverURL = url;
     this.#locator.setPublicUrl(url);
-    // What the company's own address has swallowed would hold the question up.
-    if (this.#session.runUndisturbed(() => SOAPProxy.clearAll())) this.#askTags();
+    this.#askTags();
   }
 
   #onServicesTagsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
