@@ -96,6 +96,19 @@ test('where a question gets no answer, others of its kind let the commands past'
   expect(actions()).toEqual(['get_buddy_presence&c', 'get_buddy_presence&d']);
 });
 
+test('questions that get no answer leave the commands some of the connections that a browser opens', () => {
+  const bodies = () => company.requests.splice(0).map(({ body }) => body);
+  for (const id of ['a', 'b', 'c', 'd', 'e']) send('zuk', `action=get_buddy_presence&buddyid=${id}`);
+  wait(60);
+  expect(bodies()).toHaveLength(3);
+  send('zuk', 'action=control_call');
+  wait(0.1);
+  expect(bodies()).toEqual(['action=control_call']);
+  for (const reply of replies.slice(2)) reply.send(200);
+  wait(0.1);
+  expect(bodies()).toEqual(['action=get_buddy_presence&buddyid=d']);
+});
+
 test('a request without an answer is aborted when its own time is up', () => {
   send('usual');
   send('short', '', 10);

@@ -30,6 +30,8 @@ interface Request {
 const MAX_DELAY = 5;
 const REQ_TIMEOUT = 120;
 const CLIENT_TIMEOUT = 200_000;
+/** Each question that is set aside holds one of the six connections that a browser opens to a server. */
+const MOST_UNANSWERED = 3;
 
 const REFUSALS: Record<number, string> = {
   401: 'authorization is missing',
@@ -40,7 +42,7 @@ const REFUSALS: Record<number, string> = {
 /**
  * Sends commands one at a time, in order; those that nobody waits for let the others past. A slow one is set aside: it runs
  * on beside the next ones and is aborted when its time is up. While a question is set aside, those that ask for the same let
- * the others past, too. Every request that was taken is settled once.
+ * the others past, too, and wait while too many are unanswered. Every request that was taken is settled once.
  */
 export class CAjaxQueue {
   readonly #log: (text: string) => void;
@@ -151,14 +153,15 @@ export class CAjaxQueue {
   }
 
   #takeNext(): Request | undefined {
-    const unanswered = new Set([...this.#setAside].flatMap(({ question }) => question ?? []));
-    const isQuick = ({ question = '' }: Request) => !unanswered.has(question);
+    const unanswered = [...this.#setAside].flatMap(({ question }) => question ?? []);
+    const isQuick = ({ question = '' }: Request) => !unanswered.includes(question);
     const isHurried = (request: Request) => !request.isUnhurried;
+    const slow = unanswered.length < MOST_UNANSWERED ? this.#waiting : [];
     const next =
       this.#waiting.find((request) => isHurried(request) && isQuick(request)) ??
       this.#waiting.find(isQuick) ??
-      this.#waiting.find(isHurried) ??
-      this.#waiting[0];
+      slow.find(isHurried) ??
+      slow[0];
     if (next) this.#waiting.splice(this.#waiting.indexOf(next), 1);
     return next;
   }
