@@ -8,7 +8,7 @@ const LETTING_IN = 20_000;
 
 /** A meeting into which the server is to let the user. */
 interface Awaited {
-  /** When he has asked for that. */
+  /** When he has asked for its window. */
   readonly since: number;
   /** He has thought better of it. */
   hasLeft: boolean;
@@ -24,20 +24,22 @@ export class Closing extends ManagerPart<CCommunicationManager> {
   readonly #awaited = new Map<string, Awaited>();
 
   override start(): void {
-    const { server } = this.manager.library;
+    const { server, conversations } = this.manager.library;
     // The meeting manager asks for it, too.
     this.manager.hear(server, 'onSend', (_api, action, { callid }) => {
       if (action !== 'open_conference_window') return;
       const callId = String(callid);
-      // Otherwise the record may be about a call that he has given up there.
-      if (!this.manager.getConversationContext(callId)) this.endClosing(callId);
-      this.#awaited.set(callId, { since: Date.now(), hasLeft: false });
+      this.reopen(callId);
+      const messages = conversations.getCall(callId)?.getMyId('im');
+      // Otherwise he is in already.
+      if (!messages || messages.isLeaving) this.#awaited.set(callId, { since: Date.now(), hasLeft: false });
     });
-    hear(this, server, {
-      UpdateCallLeg: (callId, particId, _id, type, ...pairs) => {
-        if (this.#awaited.has(callId) && type !== 'hidden') this.#takeLeg(callId, particId, type, pairs);
-      },
-    });
+    const hearLeg = (callId: string, particId: string, id: string, type: string, ...pairs: string[]) => {
+      const isNew = !conversations.getCall(callId)?.legs[id];
+      if (isNew && type !== 'hidden') this.#takeLeg(callId, particId, type, pairs);
+    };
+    // Before the data model does.
+    hear(this, server, { UpdateCallLeg: hearLeg }, { priority: 1 });
   }
 
   override forgetUser(): void {
@@ -45,8 +47,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
   }
 
   isClosing(key = ''): boolean {
-    const isMarked = this.manager.postConversationContexts[key]?.newConvEventToBeClosed === true;
-    return isMarked || this.#awaitedNow(key)?.hasLeft === true;
+    return this.manager.postConversationContexts[key]?.newConvEventToBeClosed === true || this.#staysOut(key);
   }
 
   markAsClosing(key: string): void {
@@ -60,18 +61,10 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     return wasClosing;
   }
 
-  /** The server is about to let him into the meeting. */
-  isAwaited(callId: string): boolean {
-    const messages = this.manager.library.conversations.getCall(callId)?.getMyId('im');
-    return this.#awaitedNow(callId)?.hasLeft === false && (!messages || messages.isLeaving);
-  }
-
-  /** He has left. Where the server has yet to let him into the meeting, he stays out of it, however often it opens. */
+  /** He leaves. Where the server has yet to let him into the meeting, he stays out of it, however often it opens. */
   stayOut(callId: string): void {
     const meeting = this.#awaited.get(callId);
-    // As long as the host shows it, it has yet to hear of the end.
-    const isShown = this.manager.getConversationContext(callId)?.event_onComMg_newCommunication_AlreadySent;
-    if (meeting && !isShown) meeting.hasLeft = true;
+    if (meeting) meeting.hasLeft = true;
   }
 
   /**
@@ -82,22 +75,24 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     const context = this.manager.getConversationContext(callId);
     const wasClosing = this.endClosing(callId);
     this.#awaited.delete(callId);
-    if (!wasClosing || !context) return;
-    context.event_onComMg_newCommunication_AlreadySent = false;
-    if (context.audioFsm.current === 'WaitMakeCallRinging') context.audioFsm.ev_dropped(true);
+    if (!context) return;
+    context.closesMessages = false;
+    if (wasClosing && context.audioFsm.current === 'WaitMakeCallRinging') context.audioFsm.ev_dropped(true);
   }
 
-  #awaitedNow(callId: string): Awaited | undefined {
+  #staysOut(callId: string): boolean {
     const meeting = this.#awaited.get(callId);
-    return meeting && Date.now() - meeting.since < LETTING_IN ? meeting : undefined;
+    if (!meeting?.hasLeft || Date.now() - meeting.since >= LETTING_IN) return false;
+    // As long as the host shows it, it has yet to hear of the end.
+    return !this.manager.getConversationContext(callId)?.event_onComMg_newCommunication_AlreadySent;
   }
 
-  /** He is in the meeting, or somebody else calls him into it or writes to him there. */
+  /** The user has come in. Whatever he has closed is open again when somebody else calls him in, or writes to him there. */
   #takeLeg(callId: string, particId: string, type: string, pairs: readonly string[]): void {
     const { me } = this.manager;
     const { userid = particId, creator, statustype } = Object.fromEntries(readPairs(pairs));
     if (!me.isLogin(String(userid)) || String(statustype).includes('dropped')) return;
-    const isCalledIn = !!creator && !me.isLogin(String(creator));
-    if (this.#awaited.get(callId)?.hasLeft ? isCalledIn : type === 'im') this.#awaited.delete(callId);
+    if (creator && !me.isLogin(String(creator)) && this.isClosing(callId)) this.reopen(callId);
+    else if (type === 'im' && !this.#awaited.get(callId)?.hasLeft) this.#awaited.delete(callId);
   }
 }

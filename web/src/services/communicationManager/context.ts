@@ -131,6 +131,8 @@ export class CConversationContext extends CUnsubscribeAll {
   divertToLocalDeviceIsRequested_PleaseAutoAnswerCall = false;
   /** The user is called, and his notice waits for the caller's leg. */
   readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = false;
+  /** Its messages are closed in a moment, since nobody has used them. */
+  closesMessages = false;
   /** A leg's id, or -1. */
   IMLegToReleaseWhenThisViewerLegIsReleased: string | -1 = -1;
   thirdPccMakeCallWatchDogIdentifier: ReturnType<typeof setTimeout> | undefined;

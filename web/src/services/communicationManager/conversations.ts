@@ -26,10 +26,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     const { id, members, documents } = conversation;
     manager.conversationContexts[id] ??= new CConversationContext(manager, conversation);
     const context = manager.conversationContexts[id];
-    if (manager.root.traits.showsEmptyCommunications) {
-      if (!manager.isClosing(id)) manager.announce('onComMg_newCommunication', [{ callId: id }]);
-      context.event_onComMg_newCommunication_AlreadySent = true;
-    }
+    if (manager.root.traits.showsEmptyCommunications && !manager.isClosing(id)) context.announceCommunication();
     // They end with the context's own subscriptions.
     const hear: typeof manager.hear = (bus, event, step) => manager.hear(bus, event, step, { subscriber: context });
     hear(members, 'onUserChange', (member) => manager.updateAvatar(member, id));

@@ -7,9 +7,10 @@ import type { CConversationContext } from '../context';
 export function closeUnusedMessages(context: CConversationContext, delay: number): boolean {
   const { id, manager } = context;
   if (!hasUnusedMessages(context)) return false;
+  context.closesMessages = true;
   manager.later(delay, 'closeIMSession', () => {
     const now = manager.getConversationContext(id);
-    if (!now || !hasUnusedMessages(now) || manager.isJoining(id)) return;
+    if (!now?.closesMessages || !hasUnusedMessages(now) || manager.isJoining(id)) return;
     // The next call closes them, where he has called again already.
     if (now.audioFsm.current === 'Idle' || manager.isClosing(id)) manager.closeMessages(id);
   });

@@ -63,7 +63,7 @@ test('whoever hangs up before the bridge has called, and joins again, is in the 
   join();
   const names = events().map(([name]) => name.replace('onComMg_', ''));
   const end = ['updateMedia', 'updateCallMediaState'];
-  expect(names).toEqual([...end, 'newCommunication', 'callMediaOpened', 'updateMedia']);
+  expect(names).toEqual([...end, 'callMediaOpened', 'updateMedia']);
   await seconds(1);
   expect(audio('conf2')).toBe('Conversation');
 });
@@ -231,8 +231,8 @@ const LEAVINGS: [string, (phone: Meeting) => void][] = [
 ];
 
 /** The server takes two seconds to let the user into a meeting. */
-async function startSlowMeeting() {
-  const phone = await startMeeting();
+async function startSlowMeeting(starting?: Promise<Calling>) {
+  const phone = await startMeeting(starting);
   const { company, events } = phone;
   const { session, conversations } = company;
   const open = session.answerOf('open_conference_window');
@@ -293,8 +293,47 @@ test('whoever has closed the messages of a meeting that never opened can join it
   expect(manager.getConversationContext('conf1')?.mediasStatus.im).toBe(true);
 });
 
-test('a colleague who calls him into a meeting that he has left so reaches him', async () => {
-  const { manager, company, audio, shown, isThere } = await startSlowMeeting();
+test('whoever opens the messages of a meeting and hangs up before he is in stays out', async () => {
+  const { manager, isThere, shown } = await startSlowMeeting();
+  manager.openIMSessionMultipleUsers([], 'conf1', 'r1');
+  manager.releaseCall('conf1');
+  await seconds(5);
+  expect([isThere(), shown().at(-1)]).toEqual([false, 'closeCommunication']);
+});
+
+test('whoever comes back while he is leaving, and thinks better of it, stays out', async () => {
+  const { manager, root, isThere, shown } = await startSlowMeeting();
+  const join = () => root.startedManager('meetingManager')?.joinMeeting({ callId: 'conf1' }, 'r1');
+  join();
+  await seconds(3);
+  for (const step of [() => {}, join]) {
+    step();
+    manager.closeIMSession('conf1');
+  }
+  await seconds(5);
+  expect([isThere(), shown().at(-1)]).toEqual([false, 'closeCommunication']);
+});
+
+test('whoever leaves a meeting and joins it again at once stays in it', async () => {
+  const { manager, root } = await startMeeting();
+  manager.joinMeetingWithAudio('conf1', 'r1');
+  await seconds(3);
+  manager.releaseCall('conf1');
+  manager.closeIMSession('conf1');
+  await seconds(0.2);
+  root.startedManager('meetingManager')?.joinMeeting({ callId: 'conf1' }, 'r2');
+  await seconds(5);
+  expect(manager.getConversationContext('conf1')?.mediasStatus.im).toBe(true);
+});
+
+/** Its host hears of a communication before it has heard of anybody in it. */
+const PAGE = { zukAccess: 'ui_web_mw', managersToStart: ['nativeInterface', 'localSipManager'] };
+
+test.each([
+  ['on his phone', undefined],
+  ['on a page', PAGE],
+])('a colleague who calls him into a meeting that he has left so reaches him %s', async (_name, frontEnd) => {
+  const { manager, company, audio, shown, isThere } = await startSlowMeeting(startCalling({ frontEnd }));
   manager.joinMeetingWithAudio('conf1', 'r1');
   manager.releaseCall('conf1');
   await seconds(5);
@@ -308,6 +347,39 @@ test('a colleague who calls him into a meeting that he has left so reaches him',
   });
   await seconds(1);
   expect([audio('conf1'), shown(), isThere()]).toEqual(['IncomingRing', ['newCommunication'], false]);
+});
+
+test('a colleague reaches whoever has hung up before the bridge of the meeting has called', async () => {
+  const { manager, company, audio } = await startMeeting();
+  company.session.answer('join_bix_conference', '');
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  manager.releaseCall('conf2');
+  const { calls, conversations } = company;
+  conversations.change(() => {
+    const meeting = conversations.begin(BO, 'conf2');
+    calls.open(meeting);
+    calls.invite(meeting, BO, BO).state = 'ACTIVE';
+    calls.invite(meeting, AL, BO);
+  });
+  await seconds(1);
+  expect(audio('conf2')).toBe('IncomingRing');
+});
+
+test('a colleague writes to whoever has closed messages that never opened', async () => {
+  const { manager, company, isThere, shown } = await startSlowMeeting();
+  company.session.answer('open_conference_window', '');
+  manager.openIMSessionMultipleUsers([], 'conf1', 'r1');
+  await seconds(1);
+  manager.closeIMSession('conf1');
+  await seconds(60);
+  shown();
+  const { conversations } = company;
+  conversations.change(() => {
+    const messages = conversations.begin(AL, 'conf1');
+    conversations.addLeg(messages, { type: 'im', userid: AL, creator: BO, state: 'ACTIVE' });
+  });
+  await seconds(5);
+  expect([isThere(), shown()]).toEqual([true, ['newCommunication']]);
 });
 
 test('what is in the way of a meeting is told', async () => {

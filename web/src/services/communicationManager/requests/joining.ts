@@ -104,7 +104,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
   }
 
   isJoining(callId: string): boolean {
-    return this.manager.isAwaited(callId) || this.#joins.some(({ confId }) => confId === callId);
+    return this.#joins.some(({ confId }) => confId === callId);
   }
 
   /** The user doesn't want to come any more: nothing brings him into it later. */
