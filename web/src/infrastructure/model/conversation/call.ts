@@ -141,13 +141,15 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
   }
 
   /** Drops all legs of these participants. */
-  removeMember(particids: readonly string[]): boolean {
+  removeMember(particids: readonly string[], lost?: () => void): boolean {
     const legs = particids.flatMap((particId) => this.members[particId] ?? []);
     return (
       legs.length > 0 &&
       this.modifyLeg(
         'drop',
         legs.map(({ id }) => id),
+        undefined,
+        lost,
       )
     );
   }

@@ -88,7 +88,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** Somebody who is in the call leaves it only with `drop`, once the server has dropped his legs. False when nothing is done. */
-  removeMember({ userid }: Pick<CUser, 'userid'>, drop?: boolean): boolean {
+  removeMember({ userid }: Pick<CUser, 'userid'>, drop?: boolean, lost?: () => void): boolean {
     const member = this.members.getUser(userid);
     if (this.isHistory || !member) return false;
     delete this.pendingIMMembers[member.uniqueId];
@@ -96,7 +96,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
       this.#remove(member);
       return true;
     }
-    return !!drop && !!member.particId && this.call.removeMember([member.particId]);
+    return !!drop && !!member.particId && this.call.removeMember([member.particId], lost);
   }
 
   /** Only a leader can do so. */

@@ -11,7 +11,7 @@ import type { CCommunicationManager } from '..';
 import { readsAsUser } from '../host/allowedOperations';
 import { hasLeg } from '../legs';
 import { findMember } from '../parties';
-import { whenKnown } from '../requests/commonSteps';
+import { tellLoss, whenKnown } from '../requests/commonSteps';
 import { bringIn } from './sending';
 
 /** Milliseconds until the clients of a communication's owner let its messages in again. */
@@ -77,8 +77,9 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
       return;
     }
     const isBridge = call.bix_conference === true;
+    const lost = tellLoss(manager, sessionId);
     // Whoever has yet to come just goes.
-    conversation.removeMember(member, isBridge);
+    conversation.removeMember(member, isBridge, lost);
     if (isBridge) return;
     const isTalking = () => {
       const { participantsStatus = {} } = manager.getConversationContext(sessionId) ?? {};
@@ -86,7 +87,8 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
     };
     if (isTalking()) this.#dropAudio(sessionId, member.userid, isTalking);
     for (const { id, type, userid } of Object.values(call.legs)) {
-      if (type !== 'audio' && type !== 'video' && isSameId(userid, member.userid)) call.modifyLeg('drop', [id]);
+      const isCalled = type === 'audio' || type === 'video';
+      if (!isCalled && isSameId(userid, member.userid)) call.modifyLeg('drop', [id], undefined, lost);
     }
   }
 

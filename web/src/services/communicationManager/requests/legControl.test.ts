@@ -79,6 +79,7 @@ test('a leader hears once of each request that gets lost, and no lecture stays t
     muteParticipant: (requestId) => manager.muteParticipant({ userid: BO }, 'c1', requestId),
     unMuteParticipant: (requestId) => manager.unMuteParticipant({ userid: CY }, 'c1', requestId),
     dropAudioParticipant: (requestId) => manager.dropAudioParticipant({ userid: BO }, 'c1', requestId),
+    removeParticipant: (requestId) => manager.removeParticipant('c1', CY, requestId),
     muteAll: (requestId) => manager.muteAll({ callId: 'c1' }, requestId),
     muteAllParticipants: () => manager.muteAllParticipants('c1'),
     unmuteAllParticipants: (requestId) => manager.unmuteAllParticipants('c1', requestId),
