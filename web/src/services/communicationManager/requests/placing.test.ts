@@ -215,7 +215,10 @@ test.each<[string, (phone: Awaited<ReturnType<typeof startAdding>>) => Promise<s
   expect(outcome.map((line) => line.replace(/(addParticipant).*/, '$1'))).toEqual(expected);
 });
 
-test('nobody is called into a conference that the user has left while his number was looked up', async () => {
+test.each<[string, (manager: Calling['manager']) => void, string[]]>([
+  ['that the user has left', (manager) => manager.releaseCall('conf1'), [FAILED]],
+  ['when he has thought better of it', (manager) => manager.releaseCall(undefined, undefined, 'r2', 'r1'), []],
+])('nobody is called into a conference %s while the number was looked up', async (_name, meanwhile, expected) => {
   const { manager, company, told, add } = await startAdding();
   company.conferences.announce(company.conferences.add({ owner: 'al@example.com' }), ['al@example.com']);
   await seconds(1);
@@ -223,6 +226,7 @@ test('nobody is called into a conference that the user has left while his number
   await seconds(3);
   add('conf1');
   // His number can be dialled now, and its canonical form is asked for.
-  await seconds(4);
-  expect(await told(() => manager.releaseCall('conf1'), 5)).toContain(FAILED);
+  await seconds(6);
+  const outcome = await told(() => meanwhile(manager), 5);
+  expect(outcome.filter((line) => /Failure|987/.test(line))).toEqual(expected);
 });

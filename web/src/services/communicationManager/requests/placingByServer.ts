@@ -162,6 +162,7 @@ function callIntoConference(manager: CCommunicationManager, callee: string, call
   const { library, root } = manager;
   const { participantManager } = root;
   const call = (result: string, number?: string) => {
+    if (manager.endClosing(placed.requestId)) return;
     needSameCall(manager, placed);
     if (result !== 'success' || !number) failDialing(manager, 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
     const known = participantManager.party(callee)?.phoneNumber;
