@@ -151,6 +151,15 @@ test('the bridge calls the device that he has chosen, or any number', async () =
 
 test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown, boolean?]>([
   ['within a quarter of an hour', () => seconds(890), true],
+  [
+    'also when the web services have forgotten him meanwhile',
+    async ({ company }) => {
+      await seconds(100);
+      company.web.loseSessions();
+      await seconds(300);
+    },
+    true,
+  ],
   ['but not later', () => seconds(910)],
   ['nor when he has hung up', ({ manager }) => manager.releaseCall('conf1')],
   ['nor when he has closed it', ({ manager }) => manager.closeIMSession('conf1')],

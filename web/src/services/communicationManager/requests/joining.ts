@@ -49,8 +49,10 @@ export class Joining extends ManagerPart<CCommunicationManager> {
       },
     });
     manager.hear(manager.root.connectManager, 'onConnectionMgr_ConnectSuccess', () => {
-      if (this.#isPipeNew) this.#askAgain();
+      // Without the web services alone nothing that he has asked for is lost.
+      if (!this.#isPipeNew) return;
       this.#isPipeNew = false;
+      this.#askAgain();
       this.#goOn();
     });
   }
