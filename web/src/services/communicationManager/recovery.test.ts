@@ -316,6 +316,7 @@ async function startSharing() {
   const documents = Object.values(manager.library.conversations.getConversation('c1')?.documents.docs ?? {});
   const refresh = session.answerOf('get_document_list');
   return {
+    company: phone.company,
     session,
     refresh,
     deleteOld() {
@@ -356,6 +357,19 @@ test('no document is taken for deleted because the server does not answer, or is
     setTimeout(refresh, 20_000, command, { send() {} });
   });
   expect(await breakPipe(60)).toEqual(GONE);
+});
+
+test('no document is taken for deleted while the connection is broken again', async () => {
+  const { breakPipe, session, refresh, company } = await startSharing();
+  session.answer('get_document_list', (_command, reply) => reply.send(200));
+  expect(await breakPipe(10)).toEqual([]);
+  const leave = () => {
+    company.reachable = false;
+  };
+  expect(await breakPipe(60, leave)).toEqual([]);
+  session.answer('get_document_list', refresh);
+  company.reachable = true;
+  expect(await breakPipe(120)).toEqual(BOTH);
 });
 
 test('messages go on as the server tells, and a presentation that it does not tell of has ended', async () => {

@@ -86,6 +86,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     }
     for (const context of this.#contexts) {
       this.#doubt(context);
+      context.conversation?.documents.doubt();
       if (isPipeBroken && context.hangUpUsingTamsa === 'hangUpShouldBeDone') showEnd(context);
     }
     if (isPipeBroken) this.#endOldMessages();
@@ -146,7 +147,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     // Others ask for them only once the exchange has answered.
     const asksForDocuments = !isFirst && (this.#trustsServerOnly || !this.#hasWebServices);
     for (const context of this.#contexts) {
-      if (asksForDocuments) context.conversation?.documents.renew();
+      if (asksForDocuments) context.conversation?.documents.refresh();
       if (!this.#trustsServerOnly) this.#loadMessages(context);
     }
   }
@@ -232,7 +233,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     for (const context of this.#contexts) {
       context.tag = 'connected';
       const { call, documents } = context.conversation ?? {};
-      if (!isFirst) documents?.renew();
+      if (!isFirst) documents?.refresh();
       else if (call?.legCount) context.checkDynamicCapabilitiesChange(call, call.legs);
       for (const { media, state } of this.#livingCallOf(context, calls)?.legs ?? []) {
         if (media === 'AUDIO') this.#align(context, state);

@@ -41,7 +41,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   presentationWasOnBeforeDisconnection: boolean | undefined;
   /** After a break of the connection: those of before, any of which may have been deleted meanwhile. */
   #doubtful: KeyedRecord<CDocument> | undefined;
-  /** Another one begins with each refresh. */
+  /** Another one begins with each refresh, and with each break. */
   readonly #refreshing = new Undertaking();
   readonly #callid: string;
   readonly #server: CQORServer;
@@ -123,11 +123,11 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     });
   }
 
-  /** The same after a break of the connection. What was deleted during it the server doesn't announce. */
+  /** The connection is broken: what is deleted meanwhile the server won't announce. The next refresh shows it. */
   @operation()
-  renew(): void {
+  doubt(): void {
     this.#doubtful ??= keyedRecord();
-    this.refresh();
+    this.#refreshing.begin();
   }
 
   getCurrentDoc(): CDocument | undefined {
