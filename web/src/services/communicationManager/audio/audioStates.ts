@@ -68,8 +68,7 @@ export const AUDIO_STATES: AudioStates = {
     // He may not be known yet, and is later.
     const party = () => manager.root.participantManager.party(userid, phoneNumber);
     manager.send_onComMg_callMediaOpened(party(), id, 'Dialing');
-    const giveUp = () => endSetup(context, phoneNumber ? called?.user : party());
-    context.thirdPccMakeCallWatchDogIdentifier = manager.later(LONGEST_SETUP, 'onWaitMakeCallRinging', giveUp);
+    awaitSetup(context, () => (phoneNumber ? called?.user : party()));
   },
 
   onWaitOutgoingRing(context, { from }, calledId) {
@@ -151,6 +150,17 @@ export const AUDIO_STATES: AudioStates = {
 };
 
 // The user calls
+
+/** Gives a call up that the server hasn't begun by then. */
+export function awaitSetup(
+  context: CConversationContext,
+  called: () => Partial<CParticipant> | undefined,
+  patience = LONGEST_SETUP,
+): void {
+  stopWatchdog(context);
+  const giveUp = () => endSetup(context, called());
+  context.thirdPccMakeCallWatchDogIdentifier = context.manager.later(patience, 'onWaitMakeCallRinging', giveUp);
+}
 
 /** The server hasn't begun the call in time. */
 function endSetup(context: CConversationContext, called: Partial<CParticipant> | undefined): void {

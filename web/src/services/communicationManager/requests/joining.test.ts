@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { PRIVATE } from '../../../../../dev/server/webServices';
 import { type Calling, startAtComputer, startCalling } from '../../../../../dev/testing/calling';
 import { logIn, seconds } from '../../../../../dev/testing/middleware';
 import { pyxCompany } from '../../../../../dev/testing/routing';
@@ -223,6 +224,23 @@ test('whoever has come into the messages as the network goes is called when it i
   root.connectManager.checkNetworkConnection();
   expect(await told(() => {}, 30)).toContain(`server join_bix_conference conf2 audio ${PHONE}`);
   expect(audio('conf2')).toBe('Conversation');
+});
+
+test.each([
+  ['for a second gets in, though the break is noticed late', 1, [], 'Conversation'],
+  ['for long hears that it has failed', 70, ['dialingFailure undefined TIMEOUT_DUE_NO_RESPONSE_FROM_KORVANE'], 'Idle'],
+])('whoever is to be called into a meeting as the network goes %s', async (_name, duration, failures, state) => {
+  const { company, audio, told, manager } = await startMeeting();
+  const join = () => {
+    manager.joinMeetingWithAudio('conf2', 'r1');
+    // The event pipe stays open: it counts as broken once it hasn't answered.
+    company.unreachable.add(PRIVATE);
+  };
+  const during = await told(join, duration);
+  company.unreachable.clear();
+  const heard = [...during, ...(await told(() => {}, 30))];
+  expect(heard.filter((line) => line.includes('Failure'))).toEqual(failures);
+  expect(audio('conf2')).toBe(state);
 });
 
 type Meeting = Awaited<ReturnType<typeof startMeeting>>;

@@ -6,6 +6,7 @@ import { ManagerPart } from '../../managerParts';
 import { RegistrationWait } from '../../registrationWait';
 import { VIDEO_DEVICE } from '../../softphoneDevices';
 import type { CCommunicationManager } from '..';
+import { awaitSetup } from '../audio/audioStates';
 import type { CConversationContext } from '../context';
 import { showRunning } from '../host/presentations';
 import { isAtComputer } from '../softphone/computerModes';
@@ -32,13 +33,14 @@ export class Joining extends ManagerPart<CCommunicationManager> {
   /** Waits for the softphone to be that device. */
   #waiting: Join | undefined;
   /** Where the bridge was asked last to call him, and how to ask it again. */
-  #asked: { readonly callId: string; readonly ask: () => void } | undefined;
+  #asked: { readonly callId: string; readonly ask: () => void; readonly since: number } | undefined;
   /** The event pipe has told all that is under way, a call of the bridge too. */
   #isPipeNew = false;
 
   override start(): void {
     const { manager } = this;
     manager.hear(manager.root.connectManager, 'onConnectionMgr_Disconnect', ({ cause }) => {
+      if (cause === 'QAD_BREAKDOWN') this.#waitForConnection();
       if (cause !== 'LOGOUT') return;
       this.#asked = undefined;
       for (const { confId = -1 } of this.#joins) this.abandonJoin(confId);
@@ -165,12 +167,27 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     { names: ['callId', 'requestId', 'params'], called: true, report: 'event' },
   );
 
+  /** The bridge may not have heard that it is to call him: it is asked again when the connection is back. */
+  #waitForConnection(): void {
+    const { since = 0 } = this.#asked ?? {};
+    const left = since + LONGEST_BREAK - Date.now();
+    if (left > 0) this.#awaitBridge(left);
+  }
+
   /** The bridge would have called him by now, had it heard that it is to. */
   #askAgain(): void {
-    const { manager } = this;
     const { callId = '', ask } = this.#asked ?? {};
-    const isWaiting = manager.getConversationContext(callId)?.audioFsm.current === 'WaitMakeCallRinging';
-    if (isWaiting && !manager.isClosing(callId) && !this.#talksElsewhere(callId)) ask?.();
+    const isFree = !this.#talksElsewhere(callId);
+    if (this.#awaitBridge(isFree ? undefined : 0) && isFree) ask?.();
+  }
+
+  /** Gives the bridge some time from now on to call him. False when he doesn't wait for it. */
+  #awaitBridge(patience?: number): boolean {
+    const { manager } = this;
+    const context = manager.getConversationContext(this.#asked?.callId);
+    if (context?.audioFsm.current !== 'WaitMakeCallRinging' || manager.isClosing(context.id)) return false;
+    awaitSetup(context, () => ownParty(manager), patience);
+    return true;
   }
 
   #talksElsewhere(confId: string): boolean {
@@ -193,7 +210,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
   /** Their first message brings him on. */
   #enterMessages(confId: string, join: Join, conversation: CConversation | undefined): void {
     const { manager } = this;
-    manager.paramsForJoinConf = { ...join, confId, since: join.since ?? Date.now() };
+    manager.paramsForJoinConf = { ...join, confId, since: Date.now() };
     const conference = manager.library.conferences.conferenceById[confId];
     if (!conference) return;
     if (conversation) conversation.ownerWantsToBeBackWithIMMedia = true;
@@ -217,7 +234,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
       if (conference) conference.join('audio', phone);
       else server.send(undefined, undefined, 'join_bix_conference', args);
     };
-    this.#asked = { callId: id, ask };
+    this.#asked = { callId: id, ask, since: Date.now() };
     ask();
   }
 
