@@ -327,3 +327,22 @@ test.each([false, true])(
     expect(heard).not.toContain('onComMg_closeCommunication');
   },
 );
+
+test.each<[string, (company: Company) => void, string[]]>([
+  ['neither server hears of', (company) => (company.reachable = false), ['GLOBAL_QAD_DISCONNECT_ERROR']],
+  ['only the exchange hears of', ({ session }) => session.answer('control_call', (_command, reply) => reply.cut()), []],
+  [
+    'only the session server hears of',
+    ({ web }) => web.soap('ZukTelephony', 'dropMe', () => new Refusal('ERROR_SERVICE', 'Busy')),
+    [],
+  ],
+])('an end of a desk phone call that %s', async (_name, change, expected) => {
+  const { manager, talkTo, told, company } = await startCalling();
+  const callId = await talkTo('bo', 'desk1');
+  change(company);
+  const heard = await told(() => manager.releaseCall(callId, undefined, 'r1'), 20);
+  expect(heard.filter((line) => line.startsWith('ErrorOccurred'))).toEqual(
+    expected.map((key) => `ErrorOccurred r1 ${key}`),
+  );
+  expect(company.calls.callsOf('al')).toHaveLength(expected.length);
+});

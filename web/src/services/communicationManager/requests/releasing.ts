@@ -11,6 +11,7 @@ import { closeUnusedMessages } from '../messages/unusedMessages';
 import { endNewSession } from '../softphone/outgoingSessions';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { dropSession, forgetTold, hasSession, livingSessions, ownSession } from '../softphone/sipLink';
+import { tellLoss } from './commonSteps';
 import { giveUp } from './placingByServer';
 
 /** Milliseconds until messages that nobody has used are closed after the audio. */
@@ -120,11 +121,23 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
       if (this.#leaveConference(context)) return false;
       this.#endSession(context);
     } else this.#endWithoutSession(context, sipSessionId);
-    this.#leaveCall(context);
+    const lost = ended ? () => {} : this.#tellIfUnheard(callId);
+    this.#leaveCall(context, lost);
     if (manager.root.connectManager.isQadConnected()) {
-      this.#dropLeg(context, sipSessionId === ended ? undefined : sipSessionId);
-    }
+      this.#dropLeg(context, sipSessionId === ended ? undefined : sipSessionId, lost);
+    } else lost();
     return closesMessages;
+  }
+
+  /** On another phone the call goes on when neither the exchange nor the session server hears that he hangs up. */
+  #tellIfUnheard(callId: string): () => void {
+    const { manager } = this;
+    const leg = manager.myAudio(callId);
+    const tell = tellLoss(manager, callId);
+    let unasked = 2;
+    return () => {
+      if (--unasked === 0 && leg && manager.myAudio(callId) === leg) tell();
+    };
   }
 
   #hangUp(sipSessionId: string | undefined): void {
@@ -179,7 +192,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     return isAsked;
   }
 
-  #leaveCall(context: CConversationContext): void {
+  #leaveCall(context: CConversationContext, lost: () => void): void {
     const { id: callId, manager } = context;
     const leg = manager.myAudio(callId);
     const callRef = leg?.wuz_call_ref;
@@ -190,8 +203,12 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
       if (error && isUnanswered(error) && manager.myAudio(callId) === leg) endHiddenSession(context);
       const isUnknown = resultCode === 'ERROR_SERVICE' && comment?.includes('Call Reference not found');
       if (!error || isUnknown) manager.later(GRACE, 'releaseCall', () => this.#align(callId, leg, callRef));
+      else lost();
     });
-    if (!this.#leave(callRef, align)) return;
+    if (!this.#leave(callRef, align)) {
+      lost();
+      return;
+    }
     const routing = manager.root.startedManager('routingManager');
     if (!routing) return;
     if (!manager.isNomadic_sipModeCurrentlyUsed() && !routing.isNomadicGsmRoutingModeSelected()) return;
@@ -219,11 +236,11 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   // At the session server
 
   /** Without a leg of the user's the call has hardly begun, or is over: a session that still stands for it ends too. */
-  #dropLeg(context: CConversationContext, otherSessionId: string | undefined): void {
+  #dropLeg(context: CConversationContext, otherSessionId: string | undefined, lost: () => void): void {
     const { id, manager, conversation, mediasStatus, audioFsm } = context;
     const leg = conversation?.call.getMyId('audio');
     if (leg) {
-      conversation?.call.modifyLeg('drop', [leg.id]);
+      conversation?.call.modifyLeg('drop', [leg.id], undefined, lost);
       return;
     }
     this.#hangUp(otherSessionId);
