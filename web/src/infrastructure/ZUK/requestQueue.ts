@@ -95,7 +95,7 @@ export class CWebRequestQueue {
   /** Those that somebody waits for, and the others. Both in their order. */
   #hurried: Queued[] = [];
   #unhurried: Queued[] = [];
-  /** Each holds one of the slots. */
+  /** Each holds one of the slots, but for slow lasting ones. */
   readonly #running = new Set<Queued>();
   /** Those that wait to be sent again. */
   readonly #retries = new Map<Queued, timerObj>();

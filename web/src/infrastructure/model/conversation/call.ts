@@ -142,16 +142,8 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
 
   /** Drops all legs of these participants. */
   removeMember(particids: readonly string[], lost?: () => void): boolean {
-    const legs = particids.flatMap((particId) => this.members[particId] ?? []);
-    return (
-      legs.length > 0 &&
-      this.modifyLeg(
-        'drop',
-        legs.map(({ id }) => id),
-        undefined,
-        lost,
-      )
-    );
+    const legs = particids.flatMap((particId) => this.members[particId] ?? []).map(({ id }) => id);
+    return this.modifyLeg('drop', legs, undefined, lost);
   }
 
   /** The signed-in user's live leg of that type; without a type, that of the type which came first. */
