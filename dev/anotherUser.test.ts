@@ -233,12 +233,11 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   marked.session.push('EndSession', 'kicked');
   await seconds(1);
   // The answers come while somebody else signs in.
-  const handle = marked.handle.bind(marked);
-  marked.handle = (...request) => void setTimeout(() => handle(...request), 1000);
+  const delayNoMore = marked.delayRequests(1);
   fill();
   signIn(phone);
   await seconds(0.5);
-  marked.handle = handle;
+  delayNoMore();
   await seconds(1);
   stopMarking();
   await seconds(600);

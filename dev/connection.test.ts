@@ -195,10 +195,7 @@ test.each([0, 0.5])('another user who signs in %s s after a logout gets nothing 
   news();
   // Both servers hear late of the old session's end.
   company.session.answer('signout', (_command, reply) => setTimeout(() => reply.send(200, 'OK'), 20_000));
-  const handle = company.handle.bind(company);
-  vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
-    setTimeout(() => handle(request, reply), request.headers['soapaction'] === 'logout' ? 30_000 : 0);
-  });
+  company.delayRequests(30, ({ headers }) => headers['soapaction'] === 'logout');
   root.connectManager.logout();
   await seconds(delay);
   root.connectManager.login('bo', 'pw', false, undefined, PRIVATE);

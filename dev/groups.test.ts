@@ -63,17 +63,9 @@ test('a supervisor and two agents see what concerns them, after a break too', as
   expect(await hear(logOut)).toEqual(['bo takes none', 'bo takes none', 'bo takes none']);
 });
 
-function delayAnswers(company: Company): void {
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => {
-    const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), 200);
-    handle(request, { ...reply, send });
-  };
-}
-
 test('what changes in a group while it is being read is known afterwards', async () => {
   const { company, root, events } = await startSignedIn('supervisionManager', 'huntingGroupManager');
-  delayAnswers(company);
+  company.delayAnswers(0.2);
   const supervision = root.supervisionManager as CSupervisionManager;
   supervision.getGroup({ groupId: 'g1' });
   (root.huntingGroupManager as CHuntingGroupManager).getHuntingGroups();
@@ -93,7 +85,7 @@ test('what changes in a group while it is being read is known afterwards', async
 test('so is what changes while an older server is asked for the modes of the groups', async () => {
   const company = new Company({ product: '10' });
   const { root, events } = await startSignedIn('supervisionManager', { company });
-  delayAnswers(company);
+  company.delayAnswers(0.2);
   (root.supervisionManager as CSupervisionManager).getMyGroups('r1');
   await seconds(0.3);
   company.groups.set('g1', 'bo', { rights: ['SUPERVISED'] });
@@ -122,8 +114,7 @@ test.each<[what: string, prepare: (company: Company) => void]>([
   const company = new Company();
   for (const login of colleagues) company.people.hire(login);
   prepare(company);
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 100);
+  company.delayRequests(0.1);
   const { root } = await startSignedIn({ company });
   const { participantManager } = root;
   const dialable = vi.fn();

@@ -105,11 +105,10 @@ test.each(CHANGES)('%s whose answer gets lost does not come again over what he d
   };
   events();
   const seen = company.requests.length;
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => handle(request, { ...reply, send: reply.cut });
+  const loseNoMore = company.loseAnswers();
   deed(user);
   await seconds(0.1);
-  company.handle = handle;
+  loseNoMore();
   next(user);
   await seconds(20);
   const actions = company.requests.slice(seen).map(({ headers }) => headers['soapaction'] ?? '');
@@ -128,12 +127,11 @@ const SETTINGS: [name: string, set: (core: ZUKCore, thing: string) => void][] = 
 
 test.each(SETTINGS)('%s is set again after a lost answer, but not over a newer setting', async (_name, set) => {
   const { server, core, asked } = await startServices();
-  const handle = server.handle.bind(server);
-  server.handle = (request, reply) => handle(request, { ...reply, send: reply.cut });
+  const loseNoMore = server.loseAnswers();
   set(core, 'home_number');
   set(core, 'fax_number');
   await seconds(0.1);
-  server.handle = handle;
+  loseNoMore();
   set(core, 'home_number');
   const first = asked();
   await seconds(20);

@@ -28,6 +28,8 @@ export interface Reply {
 
 export type Route = (request: ServerRequest, reply: Reply) => void;
 
+type Meant = (request: ServerRequest) => boolean;
+
 /** A way to a server. It may be down, or lead only to some of the server's addresses. */
 export class Network {
   /** The host names that can't be reached: the company's own, for a phone that has left its network. */
@@ -37,6 +39,7 @@ export class Network {
   /** False while the network is down: nothing answers, and open answers break off. */
   #reachable = true;
   readonly #open = new Set<() => void>();
+  readonly #hindrances: { readonly isMeant: Meant; readonly pass: Route }[] = [];
   readonly #answer: Route;
 
   constructor(answer: Route) {
@@ -52,7 +55,42 @@ export class Network {
     if (!reachable) for (const cut of [...this.#open]) cut();
   }
 
+  /**
+   * Requests take so many seconds to get here. Like the next two it holds for all requests or for those that are meant, takes
+   * the place of an earlier one for the same, and returns what ends it.
+   */
+  delayRequests(seconds: number, isMeant?: Meant): () => void {
+    return this.#hinder(isMeant, (...request) => void setTimeout(() => this.#pass(...request), seconds * 1000));
+  }
+
+  /** Answers take so many seconds: they tell what was so when it was asked. */
+  delayAnswers(seconds: number, isMeant?: Meant): () => void {
+    return this.#hinder(isMeant, (request, reply) =>
+      this.#pass(request, {
+        ...reply,
+        send: (...answer) => void setTimeout(() => reply.send(...answer), seconds * 1000),
+      }),
+    );
+  }
+
+  /** Answers get lost: what was asked is done. */
+  loseAnswers(isMeant?: Meant): () => void {
+    return this.#hinder(isMeant, (request, reply) => this.#pass(request, { ...reply, send: reply.cut }));
+  }
+
+  #hinder(isMeant: Meant = () => true, pass: Route): () => void {
+    const added = { isMeant, pass };
+    this.#hindrances.unshift(added);
+    return () => void this.#hindrances.splice(this.#hindrances.indexOf(added), 1);
+  }
+
   handle(request: ServerRequest, reply: Reply): void {
+    const hindrance = this.#hindrances.find(({ isMeant }) => isMeant(request));
+    if (hindrance) hindrance.pass(request, reply);
+    else this.#pass(request, reply);
+  }
+
+  #pass(request: ServerRequest, reply: Reply): void {
     if (!this.#reachable || this.unreachable.has(request.host)) {
       reply.cut();
       return;

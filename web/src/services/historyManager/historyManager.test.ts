@@ -84,8 +84,7 @@ test('the host gets each counter in its place', async () => {
 test('two thousand missed calls are shown, keep nobody waiting, and are gone with their user', async () => {
   const company = new Company();
   for (let call = 0; call < 2000; call++) company.history.add('al', { others: [String(70_000 + (call % 400))] });
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 30);
+  const delayNoMore = company.delayRequests(0.03);
   const al = await start({ company });
   const told = await hear(al, undefined, 0.1);
   expect([told.length, told.at(-1)]).toEqual([2001, 'loadComplete']);
@@ -99,7 +98,7 @@ test('two thousand missed calls are shown, keep nobody waiting, and are gone wit
   expect(dialable).toBe('0004930');
   await seconds(1);
   expect(company.requests.length).toBeGreaterThan(asked + 50);
-  company.handle = handle;
+  delayNoMore();
   al.root.connectManager.logout();
   await seconds(1);
   await logIn(al.root, 'bo');
@@ -128,16 +127,9 @@ test('what was written is read again after a restart', async () => {
   ]);
 });
 
-/** Lets the server's answers about the history take so many seconds. They tell what was so when it was asked. */
-function delayHistory(company: Company): (count: number) => void {
-  const handle = company.handle.bind(company);
-  return (count) => {
-    company.handle = (request, reply) => {
-      const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), count * 1000);
-      const isMeant = /\/comlog$|getCallRecords/.test(request.path + request.body);
-      handle(request, isMeant ? { ...reply, send } : reply);
-    };
-  };
+/** Lets the server's answers about the history take so many seconds. */
+function delayHistory(company: Company, count: number): void {
+  company.delayAnswers(count, ({ path, body }) => /\/comlog$|getCallRecords/.test(path + body));
 }
 
 /** The names of what the host hears, without the counters. */
@@ -150,7 +142,7 @@ const progress = (phone: SignedIn) =>
 test('the application waits for the history, but not for ever', async () => {
   const company = new Company();
   company.history.add('al', {});
-  delayHistory(company)(30);
+  delayHistory(company, 30);
   const al = await startSignedIn('historyManager', 'systemManager', { company });
   await seconds(27);
   expect(progress(al).slice(-1)).toEqual(['LOAD_COMMUNICATIONS_LOGS']);
@@ -200,10 +192,9 @@ test('a front end that opens no REST session finds the history in the one of its
 test('each connection shows what its own load has brought', async () => {
   const company = new Company();
   company.history.add('al', {});
-  const delay = delayHistory(company);
-  delay(6);
+  delayHistory(company, 6);
   const al = await startSignedIn('historyManager', 'systemManager', { company });
-  delay(12);
+  delayHistory(company, 12);
   company.session.pipe?.cut();
   company.history.add('al', { answered: true });
   await seconds(60);
@@ -215,7 +206,7 @@ test('a call that was seen or deleted while the history was on its way stays so'
   const [seen, deleted] = [company.history.add('al', {}), company.history.add('al', {})];
   const al = await start({ company });
   await hear(al);
-  delayHistory(company)(2);
+  delayHistory(company, 2);
   company.session.pipe?.cut();
   await seconds(8);
   const use = (manager: CHistoryManager) => {
@@ -233,8 +224,7 @@ test('a call that was seen or deleted while the history was on its way stays so'
 test('the first history shows a call as seen that was seen on another phone meanwhile, and none that was deleted', async () => {
   const company = new Company();
   const seen = company.history.add('al', {});
-  const delay = delayHistory(company);
-  delay(2);
+  delayHistory(company, 2);
   const al = await start({ company });
   company.history.acknowledge('al', [seen]);
   expect(await hear(al, undefined, 5)).toEqual(['newItem 1001 audio Ek', 'loadComplete']);
@@ -245,7 +235,7 @@ test.each([{}, { api: '7.3', product: '7' }])(
   async (server) => {
     const company = new Company(server);
     company.history.add('al', {});
-    delayHistory(company)(2);
+    delayHistory(company, 2);
     const al = await start({ company });
     company.history.delete('al');
     expect(await hear(al, undefined, 10)).toEqual(['loadComplete']);
@@ -332,12 +322,8 @@ test('a call that somebody else took waits two seconds for him whom nobody knows
   const al = await start();
   await hear(al);
   const { company } = al;
-  const handle = company.handle.bind(company);
-  let delay = 700;
-  company.handle = (request, reply) => {
-    if (request.path.includes('ContactProfile')) setTimeout(() => handle(request, reply), delay);
-    else handle(request, reply);
-  };
+  const delay = (time: number) => company.delayRequests(time, ({ path }) => path.includes('ContactProfile'));
+  delay(0.7);
   let sent: [time: number, party?: string][] = [];
   al.onEvent(({ name, data: [item] }) => {
     if (name === 'onHistoryMgr_newItem') sent.push([Date.now(), (item as HistoryItemJson).initialCalled?.lastName]);
@@ -352,7 +338,7 @@ test('a call that somebody else took waits two seconds for him whom nobody knows
     return sent.map(([time, party]) => [Math.round((time - since) / 100) / 10, party]);
   };
   expect(await take(7, 'cy')).toEqual([[1, 'Oz']]);
-  delay = 10_000;
+  delay(10);
   expect(await take(8, 'dee')).toEqual([[2, undefined]]);
   expect(await take(9, 'eve', true)).toEqual([]);
 });

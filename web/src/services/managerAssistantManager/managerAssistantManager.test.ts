@@ -139,8 +139,7 @@ test('whoever sets two levels at once ends with the second one, whatever the fir
   expect(levels(manager)).toEqual([level('al', 'bo', 'ALL')]);
 
   // Somebody who is looked for, and found between the two.
-  const handle = company.handle.bind(company);
-  company.handle = (...request) => void setTimeout(() => handle(...request), 500);
+  company.delayRequests(0.5);
   company.people.hire('dee');
   const set = (filteringLevel: string) => company.assistants.set('dee', 'bo', filteringLevel);
   const found = await hear(assistant, () => {

@@ -174,11 +174,7 @@ test('what the server tells while a list is on its way stays as it is told', asy
   const { voicemail } = company;
   const [deleted, kept] = [voicemail.leave('al'), voicemail.leave('al')];
   await hear(al);
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => {
-    const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), 200);
-    handle(request, { ...reply, send });
-  };
+  company.delayAnswers(0.2);
   (al.root.messagingManager as CMessagingManager).refreshVoiceMessages('r1');
   await seconds(0.3);
   voicemail.markAllAsRead('al');
@@ -200,15 +196,11 @@ test('a list that comes late takes nothing back that a newer one has told', asyn
   const id = company.voicemail.leave('al');
   const box = company.voicemail.of('al') as Map<string, object>;
   await hear(al);
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => {
-    const send: typeof reply.send = (...answer) => void setTimeout(() => reply.send(...answer), 200);
-    handle(request, { ...reply, send });
-  };
+  const delayNoMore = company.delayAnswers(0.2);
   const manager = al.root.messagingManager as CMessagingManager;
   manager.refreshVoiceMessages('r1');
   await seconds(0.3);
-  company.handle = handle;
+  delayNoMore();
   // Nobody tells of this one.
   box.set('m1', { ...box.get(id) });
   expect(

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { Refusal } from '../../../../dev/server/webServices';
 import { logIn } from '../../../../dev/testing/middleware';
 import { place, pyxCompany, startRouting } from '../../../../dev/testing/routing';
@@ -171,11 +171,7 @@ test.each([
   "calls that ring at a computer's former softphone go back to the desk once it is known, %i ms after the sign-in: %s",
   async (delay, places, chosen = '') => {
     const company = pyxCompany();
-    const handle = company.handle.bind(company);
-    vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
-      if (request.path.endsWith('personalComputerMode')) setTimeout(handle, delay, request, reply);
-      else handle(request, reply);
-    });
+    company.delayRequests(delay / 1000, ({ path }) => path.endsWith('personalComputerMode'));
     for (const destination of company.routing.of('al').presentation.destination) {
       destination.selected = ['PC', 'MOBILE'].includes(destination.type);
     }

@@ -135,11 +135,7 @@ test('a PYX user is at his desk again, though he hears nothing of the change bef
   const { routing, routeTo, told } = await startRouting({ company });
   const push = company.session.pushTo.bind(company.session);
   company.session.pushTo = (...news) => void setTimeout(() => push(...news), 2000);
-  const handle = company.handle.bind(company);
-  vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
-    const isChange = request.path.endsWith('/routing') && request.body.includes('"r1"');
-    handle(request, isChange ? { ...reply, send: reply.cut } : reply);
-  });
+  company.loseAnswers(({ path, body }) => path.endsWith('/routing') && body.includes('"r1"'));
   expect(await told(() => routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r1'))).toContain(
     'SetRoutesError r1 UNSENT',
   );

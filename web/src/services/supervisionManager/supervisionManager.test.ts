@@ -138,8 +138,7 @@ test('somebody in two groups is followed until both have let him go', async () =
 test.each(['12', '10'])('a new group is there as it is once the host hears of it (server %s)', async (product) => {
   const company = new Company({ product });
   const { manager, hear, followed } = await start({ company, login: 'bo' });
-  const handle = company.handle.bind(company);
-  company.handle = (...request) => void setTimeout(() => handle(...request), 200);
+  company.delayRequests(0.2);
   const members = new Map([
     ['al', SUPERVISOR],
     ['bo', SUPERVISED],

@@ -59,11 +59,7 @@ const MESSAGES = { type: 'im', state: 'ACTIVE', isLeader: true } as const;
 
 test('what he can do with a colleague whom his phone does not know comes with the answer who that is', async () => {
   const { act, told, company } = await startRinging();
-  const { handle } = company;
-  company.handle = (request, reply) => {
-    const delay = request.body.includes('getContactProfile') ? 5000 : 0;
-    setTimeout(() => handle.call(company, request, reply), delay);
-  };
+  company.delayRequests(5, ({ body }) => body.includes('getContactProfile'));
   await act('al', 'answer');
   await act('bo', 'blindTransfer', { transferTo: '5002' });
   await act('cy', 'answer');

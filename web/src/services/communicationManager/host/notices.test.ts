@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { Company } from '../../../../../dev/server/company';
 import type { Conversation } from '../../../../../dev/server/conversations';
 import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
@@ -84,10 +84,7 @@ test('a notice waits until it is known who calls, but not for long', async () =>
   await seconds(2);
   expect(notices()).toMatchObject([['audioMediaInvitation', { callerInfo: { userid: CY, type: 'USER' } }]]);
 
-  const { handle } = company;
-  vi.spyOn(company, 'handle').mockImplementation((request, reply) => {
-    setTimeout(() => handle.call(company, request, reply), 3000);
-  });
+  company.delayRequests(3);
   const [dee, eve] = ['dee', 'eve'].map((login) => company.people.hire(login).email);
   manager.openCallToastNotification(context.id, dee);
   await seconds(0.9);

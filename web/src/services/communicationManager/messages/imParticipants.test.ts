@@ -93,11 +93,9 @@ test('the exchange drops whoever a leader takes out of a call', async () => {
   expect(await takeOut(BO)).toEqual([`drop ${messages}`]);
   expect(talking()).toEqual([AL, CY, '0301234567']);
   // The exchange is asked again, and refuses what it has done.
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) =>
-    handle(request, request.body.includes('dropParticipantRequest') ? { ...reply, send: reply.cut } : reply);
+  const loseNoMore = company.loseAnswers(({ body }) => body.includes('dropParticipantRequest'));
   expect(await asked(() => manager.removeParticipant('c1', '0301234567', 'r'), 4)).toEqual([]);
-  company.handle = handle;
+  loseNoMore();
   expect(await asked(() => {}, 2)).toEqual([]);
   expect(talking()).toEqual([AL, CY]);
 

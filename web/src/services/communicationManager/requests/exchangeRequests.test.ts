@@ -22,11 +22,7 @@ test('an unanswered call is sent to the voice mail, though the answer of the exc
   const { manager, told, company } = await startCalling();
   await told(() => company.calls.act('al', 'makeCall', { deviceId: 'desk1', callee: '5001' }));
   const [callId = ''] = Object.keys(manager.conversationContexts);
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => {
-    company.handle = handle;
-    handle(request, { ...reply, send: reply.cut });
-  };
+  company.loseAnswers(({ query }) => query !== '_retry=1');
   const asked = `exchange overflowToVoiceMail ${manager.getMyWuzAudioCallRef(callId)}`;
   expect(await told(() => manager.overflowToVoiceMail({ callId }, 'r'), 10)).toEqual([asked, asked]);
   expect(company.calls.callsOf('al')).toMatchObject([{ participants: [{ phoneNumber: '5999' }] }]);

@@ -75,11 +75,7 @@ test('what the exchange has done is no failure when its answer gets lost and it 
   const { manager, talkTo, told, company } = await startCalling();
   const heldCallId = await talkTo('dee', 'desk1');
   const call = { callId: await talkTo('bo', 'desk1') };
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => {
-    const isLost = request.path.includes('ZukTelephony') && request.query !== '_retry=1';
-    handle(request, isLost ? { ...reply, send: reply.cut } : reply);
-  };
+  company.loseAnswers(({ path, query }) => path.includes('ZukTelephony') && query !== '_retry=1');
   const actions = async (step: () => void) => (await told(step, 7)).map((text) => text.split(' ')[1]);
   expect(await actions(() => manager.holdCall(call))).toEqual(['hold', 'hold']);
   expect(await actions(() => manager.retrieveCall(call))).toEqual(['retrieve', 'retrieve']);

@@ -22,30 +22,19 @@ test('the user takes a call that rings for somebody else', async () => {
   expect(await pickUp(call)).toEqual(['dialingFailure r OPERATION_IMPOSSIBLE_WITH_A_SERVICE']);
 });
 
-/** Only the answer of each pick-up gets lost, or the pick-up itself. */
-function loseAnswers({ company }: Calling, isDone: boolean): void {
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => {
-    if (request.headers['soapaction'] !== 'pickup') handle(request, reply);
-    else if (isDone) handle(request, { ...reply, send: reply.cut });
-    else {
-      company.requests.push(request);
-      reply.cut();
-    }
-  };
-}
+const loseRequests = ({ company }: Calling) => company.route('/api/services/ZukTelephony', (_, reply) => reply.cut());
 
 test('a call whose pick-up got its answer lost is taken once, and is no failure', async () => {
   const phone = await startCalling();
   const { manager, told, company } = phone;
   const pickUp = () => manager.callPickUp({ remoteParty: '5002', deviceId: 'desk1', autoAnswer: true }, 'r');
-  loseAnswers(phone, true);
+  company.loseAnswers(({ headers }) => headers['soapaction'] === 'pickup');
   company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5002' });
   await told(() => {});
   expect(await told(pickUp, 20)).toEqual(['exchange pickup desk1 5002 true']);
   expect(company.calls.callsOf('al')).toMatchObject([{ participants: [{ phoneNumber: '5001' }] }]);
 
-  loseAnswers(phone, false);
+  loseRequests(phone);
   const failed = 'ErrorOccurred r GLOBAL_ZUK_ERROR';
   expect(await told(pickUp, 9)).toEqual(['exchange pickup desk1 5002 true']);
   expect(await told(() => {}, 2)).toEqual([failed]);
@@ -74,6 +63,6 @@ test.each(['SIP', 'NOMADIC_SIP'] as const)('at the computer the softphone answer
   expect(await pickUp(1)).toEqual([on, off]);
 
   // By the time that the first one has failed the softphone awaits the call of the second one.
-  loseAnswers(phone, false);
+  loseRequests(phone);
   expect([await pickUp(9), await pickUp(2), await pickUp(0)]).toEqual([[on, off], [on], [on]]);
 });

@@ -72,8 +72,7 @@ test('a colleague from the search is looked up by his login, and by nothing else
   expect(await told(() => call('nobody'))).toEqual(['dialingFailure nobody CALLEE_NUMBER_NOT_DEFINED']);
   expect(await told(() => call(''))).toEqual(['dialingFailure  CALLEE_CANNOT_BE_DETERMINED']);
   // He is called again before it is known who he is.
-  const { handle } = company;
-  company.handle = (request, reply) => void setTimeout(() => handle.call(company, request, reply), 3000);
+  company.delayRequests(3);
   const twice = () => {
     call('cy');
     call('cy');

@@ -58,9 +58,7 @@ test('an answer that gets lost is a failure only where the exchange calls nobody
   expect(await call()).toEqual([asked, ...failed]);
   loseRequests();
 
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) =>
-    handle(request, request.path.startsWith(services) ? { ...reply, send: reply.cut } : reply);
+  company.loseAnswers(({ path }) => path.startsWith(services));
   expect(await call()).toEqual([asked]);
   company.calls.act('cy', 'answer');
   const [callId = ''] = Object.keys(manager.conversationContexts);

@@ -114,18 +114,15 @@ test('a call is handed on to a colleague once somebody has said what his number 
   const callId = await talkTo('cy');
   const callRef = manager.getMyWuzAudioCallRef(callId);
   company.web.soap('ZukTelephony', 'blindTransfer', {});
-  const { handle } = company;
-  let delay = 5000;
-  company.handle = (request, reply) => {
-    setTimeout(() => handle.call(company, request, reply), request.body.includes('getContactProfile') ? delay : 0);
-  };
+  const delay = (time: number) => company.delayRequests(time, ({ body }) => body.includes('getContactProfile'));
+  delay(5);
   const hand = (participant: RemoteParty['participant'], time: number) =>
     told(() => manager.blindTransfer({ callId, transferTo: party(participant) }, 'r'), time);
   expect(await hand({ userid: BO }, 4.9)).toEqual([]);
   expect(await told(() => {}, 1)).toEqual([`exchange blindTransfer ${callRef} 5001`]);
   // A number needs no answer.
   expect(await hand({ phoneNumber: '5003' }, 1)).toEqual([`exchange blindTransfer ${callRef} 5003`]);
-  delay = 60_000;
+  delay(60);
   expect(await hand({ userid: 'dee@example.com' }, 19.9)).toEqual([]);
   expect(await told(() => {}, 1)).toEqual(['dialingFailure r CALLEE_NUMBER_NOT_DEFINED']);
 });

@@ -208,11 +208,7 @@ test('the softphone as main device carries the call that is in the same state', 
 test('a call finds its session once its caller is known', async () => {
   const company = pyxSoftphoneCompany();
   const { onEvent, callFrom, manager } = await startCalling({ company });
-  const { handle } = company;
-  company.handle = (request, reply) => {
-    const delay = request.body.includes('getContactProfile') ? 1500 : 0;
-    setTimeout(() => handle.call(company, request, reply), delay);
-  };
+  company.delayRequests(1.5, ({ body }) => body.includes('getContactProfile'));
   const notices: unknown[] = [];
   onEvent(({ name, data }) => name === 'onComMg_audioMediaInvitation' && notices.push(data[0]));
   for (const caller of ['bo', '0301234567']) {

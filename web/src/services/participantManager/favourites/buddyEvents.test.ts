@@ -197,8 +197,7 @@ test('many favourites keep no call waiting after a sign-in', async () => {
     ...numbers.map((number) => ({ userid: `+33${number}`, type: 'phone' as const })),
   ]);
   await seconds(1);
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 100);
+  company.delayRequests(0.1);
   await start({ company });
   const dialable = vi.fn();
   people.library.zukProtocol.makeDialable('+4930', dialable);
@@ -211,8 +210,7 @@ test('many favourites keep no call waiting after a sign-in', async () => {
 
 test('whoever has come as the network went is found by all his numbers after the break', async () => {
   const { company } = al;
-  const handle = company.handle.bind(company);
-  company.handle = (request, reply) => void setTimeout(() => handle(request, reply), 100);
+  company.delayRequests(0.1);
   people.library.buddies.addUsers([
     { userid: BO, type: 'user' },
     { userid: '+4930', alias: 'Dentist', type: 'phone' },
