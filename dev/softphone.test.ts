@@ -1,10 +1,9 @@
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { SIP_PASSWORD } from './server/services/deviceManagement';
 import { PRIVATE } from './server/webServices';
-import { acceptServers, type Middleware, seconds, startMiddleware } from './testing/middleware';
+import { acceptServers, type Middleware, newFolder, seconds, startMiddleware } from './testing/middleware';
 import { plugIn, startWithSoftphone, TestSoftphone } from './testing/softphone';
 
 test('a call rings, is answered on the phone and hung up', async () => {
@@ -29,7 +28,7 @@ test('a call rings, is answered on the phone and hung up', async () => {
 });
 
 test('the next day the server is down, and the stored configuration serves', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+  const folder = newFolder();
   const stored = () => readdirSync(folder).map((file) => readFileSync(join(folder, file), 'latin1'));
   const today = await startWithSoftphone({ folder });
   const { company } = today;
@@ -54,7 +53,7 @@ test('the next day the server is down, and the stored configuration serves', asy
 });
 
 test('the softphone of a start without a server stays when its user signs on with a session', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+  const folder = newFolder();
   const { company } = await startWithSoftphone({ folder });
   const start = () => startMiddleware({ company, folder, address: '&device_name=QOR_MOBILE_ANDROID' });
   const signOn = async ({ root }: Middleware) => {

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import type { ManagerSlot } from '../../web/src/services/managers';
 import type { StartParameters } from '../../web/src/services/qor';
@@ -39,7 +42,7 @@ export interface StartOptions {
   readonly login?: string;
   readonly address?: string;
   readonly host?: RecordingHost;
-  /** Where the phone keeps its store, for a test that starts it again. */
+  /** Where the phone keeps its store, for a test that starts it again: a `newFolder()`. */
   readonly folder?: string;
   /** Another front end than the phone's, with managers that the phone doesn't start. */
   readonly frontEnd?: StartParameters;
@@ -47,6 +50,13 @@ export interface StartOptions {
 
 /** When each test begins. */
 export const MONDAY = new Date(2026, 2, 2, 9);
+
+/** An empty folder, which goes with the test. */
+export function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
 
 /** The test runner keeps these steps, and all that stands beside them. */
 function prepareTest(): void {

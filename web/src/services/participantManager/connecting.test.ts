@@ -1,9 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { line } from '../../../../dev/server/sessionServer';
-import { type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { newFolder, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 
 const BO = 'bo@example.com';
 
@@ -95,8 +92,7 @@ test('a contact that changes in the phone is looked up again at once', async () 
 });
 
 test('somebody of another company can be written to after a restart, and the host hears only of whom it knows', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = newFolder();
   const { company } = al;
   const start = async () => {
     al = await startSignedIn('participantManager', { company, folder });

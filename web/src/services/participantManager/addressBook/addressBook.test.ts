@@ -1,9 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { type PhoneContact, searched } from '../../../../../dev/addressBook';
-import { logIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { logIn, newFolder, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { RecordingHost } from '../../../../../dev/testing/platform';
 import type { ParticipantInfo } from '../participant';
 
@@ -153,8 +150,7 @@ test('after a sign-in the known are looked up one after the other, and a caller 
 });
 
 test("after a start a caller's name waits for nobody else's, and theirs come later", async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = newFolder();
   const { root, company } = await startSignedIn({ folder });
   const numbers = Array.from({ length: 10 }, (_, index) => String(310 + index));
   const { buddies } = root.participantManager.library;

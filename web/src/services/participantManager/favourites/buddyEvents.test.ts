@@ -1,9 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../../dev/server';
-import { type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import {
+  newFolder,
+  type SignedIn,
+  type StartOptions,
+  seconds,
+  startSignedIn,
+} from '../../../../../dev/testing/middleware';
 import type { CUser } from '../../../infrastructure/model/contacts';
 import type { ParticipantInfo } from '../participant';
 
@@ -35,8 +38,7 @@ const heard = () =>
 const BO = 'bo@example.com';
 
 test('a favourite is found by what the host knows, changes, goes, and comes back after a restart', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'phone-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = newFolder();
   await start({ folder });
   const { company } = al;
   people.createFavourite({ login: 'x', phoneNumber: '5001', jobTitle: 'Clerk' }, 'r');
@@ -67,8 +69,7 @@ test.each([
 ])(
   'the desk number that a favourite has given up while the app was closed is gone, where he is told %s',
   async (_name, told) => {
-    const folder = mkdtempSync(join(tmpdir(), 'phone-'));
-    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const folder = newFolder();
     await start({ folder });
     const { company } = al;
     people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });
