@@ -205,6 +205,8 @@ console.log(
   `an update of a call among a hundred conversations: ${(amongMany / alone).toFixed(2)} times one alone (${amongMany.toFixed(0)} µs to ${alone.toFixed(0)} µs)`,
 );
 
+// Without a rule the directory is asked for each number.
+qor.systemManager.setDialingRule({ externalPrefixRule: { minNumberLength: '6' } });
 let calls = 0;
 /** Lets the server tell of so many calls, five with each party, and gives the milliseconds until the host has all. */
 function history(count: number): number {
