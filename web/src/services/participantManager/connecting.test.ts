@@ -1,6 +1,14 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { line } from '../../../../dev/server/sessionServer';
-import { newFolder, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import {
+  acceptServers,
+  logIn,
+  newFolder,
+  type SignedIn,
+  seconds,
+  startMiddleware,
+  startSignedIn,
+} from '../../../../dev/testing/middleware';
 
 const BO = 'bo@example.com';
 
@@ -116,4 +124,20 @@ test('somebody of another company can be written to after a restart, and the hos
   await start();
   expect(people.getInfoParticipant('ben@x.org')?.imCapabilities).toMatchObject({ imQOR: true, imMain: 'ben@x.org' });
   expect(JSON.stringify(al.events())).not.toContain('@x.org');
+});
+
+test('a start looks at whom it knows from before a few times, however many other companies there are', async () => {
+  const folder = newFolder();
+  const { company, root } = await startSignedIn({ folder });
+  root.participantManager.party('ann@x.org');
+  await seconds(1);
+  company.session.welcome(() =>
+    Array.from({ length: 20 }, (_, index) => line('SetFederatedServer', 'server_name=s', `domain_name=y${index}.org`)),
+  );
+  const phone = await startMiddleware({ company, folder });
+  acceptServers(phone.root);
+  const asked = vi.spyOn(phone.root.systemManager, 'isThisUrlInFedaratedDomains');
+  await logIn(phone.root);
+  expect(phone.root.participantManager.getInfoParticipant('ann@x.org')).toBeDefined();
+  expect(asked.mock.calls.filter(([address]) => address === 'ann@x.org').length).toBeLessThan(10);
 });

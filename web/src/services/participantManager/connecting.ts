@@ -37,7 +37,11 @@ export class Connecting extends ManagerPart<CParticipantManager> {
       ({ parameters }) => this.#takeBridges(parameters),
       { name: 'takeBridges' },
     );
-    manager.hear(systemManager, 'onSystemMgr_systemParametersChange', () => this.#takeFederatedDomains(), {
+    const takeFederatedDomains = () => {
+      // A sign-in names them one by one. They are taken at its end.
+      if (root.connectManager.isQadConnected()) this.#takeFederatedDomains();
+    };
+    manager.hear(systemManager, 'onSystemMgr_systemParametersChange', takeFederatedDomains, {
       name: 'takeFederatedDomains',
     });
     const purgeLater = ({ key }: { key: string }) => {
