@@ -15,6 +15,17 @@ async function signInAs(root: Root, user: string): Promise<void> {
   await logIn(root, user);
 }
 
+/** The phone knows "bo" by his desk number, and he gets another one. */
+async function startWithFormerNumber() {
+  const { root, company } = await startSignedIn();
+  const people = root.participantManager;
+  await seconds(1);
+  people.party('5001');
+  await seconds(1);
+  company.people.hire('bo', { officePhone: '4001' });
+  return { root, company, people };
+}
+
 /** Another user has had the phone: he starts with what the store has of people. */
 async function comeBack(root: Root): Promise<void> {
   await signInAs(root, 'cy');
@@ -139,12 +150,7 @@ test.each<[string, (people: People) => void, string[]]>([
   ['by his new number', (people) => void people.party('4001'), ['bo']],
   ['for the host', (people) => people.completingParticipantWithKVuser({ phoneNumber: '4001' }), ['bo']],
 ])("a colleague's former number leads to its new holder once he is found %s", async (_name, find, found) => {
-  const { root, company } = await startSignedIn();
-  const people = root.participantManager;
-  await seconds(1);
-  people.party('5001');
-  await seconds(1);
-  company.people.hire('bo', { officePhone: '4001' });
+  const { root, company, people } = await startWithFormerNumber();
   company.people.hire('dee', { officePhone: '5001' });
   const holders = () =>
     ['4001', '000491701', BO, '5001'].flatMap((text) => people.getInfoParticipant(text)?.login ?? []);
@@ -200,12 +206,7 @@ test('a colleague who has been given his first number, or none, is known so afte
 });
 
 test('a call by his user id lets the phone learn his new number, once after each start', async () => {
-  const { root, company } = await startSignedIn();
-  const people = root.participantManager;
-  await seconds(1);
-  people.party('5001');
-  await seconds(1);
-  company.people.hire('bo', { officePhone: '4001' });
+  const { root, company, people } = await startWithFormerNumber();
   await comeBack(root);
   await seconds(10);
   const asked = vi.spyOn(people.library.zukProtocol, 'asyncRetrieveContactProfile');
