@@ -39,7 +39,8 @@ export class Network {
   /** False while the network is down: nothing answers, and open answers break off. */
   #reachable = true;
   readonly #open = new Set<() => void>();
-  readonly #hindrances: { readonly isMeant: Meant; readonly pass: Route }[] = [];
+  /** The newest one first. */
+  #hindrances: { readonly isMeant: Meant; readonly pass: Route }[] = [];
   readonly #answer: Route;
 
   constructor(answer: Route) {
@@ -81,7 +82,9 @@ export class Network {
   #hinder(isMeant: Meant = () => true, pass: Route): () => void {
     const added = { isMeant, pass };
     this.#hindrances.unshift(added);
-    return () => void this.#hindrances.splice(this.#hindrances.indexOf(added), 1);
+    return () => {
+      this.#hindrances = this.#hindrances.filter((hindrance) => hindrance !== added);
+    };
   }
 
   handle(request: ServerRequest, reply: Reply): void {

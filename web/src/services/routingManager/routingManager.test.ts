@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { seconds } from '../../../../dev/testing/middleware';
 import { place, startRouting } from '../../../../dev/testing/routing';
 import type { Route } from '../../infrastructure/records/routing';
@@ -41,11 +41,9 @@ test('the user hears of his routing after each connection, and of every change, 
 
 test('an answer that a change has overtaken tells nobody of the former routing', async () => {
   const { routing, told, company } = await startRouting();
-  const handle = company.handle.bind(company);
-  vi.spyOn(company, 'handle').mockImplementationOnce((request, reply) => {
-    handle(request, { ...reply, send: (...answer) => void setTimeout(() => reply.send(...answer), 500) });
-  });
+  const delayNoMore = company.delayAnswers(0.5);
   expect(await told(() => routing.getRoutingState('r1'), 0.1)).toEqual([]);
+  delayNoMore();
   const forwardRoute = [to(place('VOICEMAIL', '', true))];
   expect(await told(() => company.routing.act('al', 'setRoutes', { forwardRoute }))).toEqual([
     'StateChanged eventHandler_jebEvents_onRoutingStateChanged_# OFFICE,VOICEMAIL',

@@ -107,12 +107,10 @@ test('his last choice counts, though the server has not told the one before', as
   // Of the first choice only the answer gets lost.
   people.setPresence('berightback');
   await seconds(5);
-  const handle = al.company.handle.bind(al.company);
-  vi.spyOn(al.company, 'handle').mockImplementationOnce((request, reply) =>
-    handle(request, { ...reply, send: () => reply.cut() }),
-  );
+  const loseNoMore = al.company.loseAnswers();
   people.setPresence('online');
   await seconds(0.5);
+  loseNoMore();
   people.setPresence('berightback');
   await seconds(5);
   expect(people.localParticipant.participant?.presence).toBe('berightback');

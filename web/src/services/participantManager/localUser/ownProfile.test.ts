@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { Refusal } from '../../../../../dev/server/webServices';
 import { type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 
@@ -66,13 +66,11 @@ test('a number that is none cancels the whole change, and a refusal is told', as
 test('a number that takes long to convert leaves alone what he has changed since', async () => {
   const numbers = async (...changes: Record<string, string>[]) => {
     // The numbering service answers the first question late.
-    const handle = al.company.handle.bind(al.company);
-    vi.spyOn(al.company, 'handle').mockImplementationOnce((request, reply) => {
-      handle(request, { ...reply, send: (...answer) => void setTimeout(() => reply.send(...answer), 2000) });
-    });
+    const delayNoMore = al.company.delayAnswers(2);
     for (const [index, profile] of changes.entries()) {
       people.updateProfileForLocalParticipant(profile, `r${index + 1}`);
       await seconds(0.5);
+      delayNoMore();
     }
     await seconds(10);
     const outcomes = al.events().flatMap(([name, data]) => {
