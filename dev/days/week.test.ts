@@ -110,11 +110,11 @@ async function live(seed: number): Promise<Day> {
 }
 
 /**
- * The history, voice messages, people, meetings with their documents, and the past sessions; and what is made at its first
- * use.
+ * The history, voice messages, people, meetings with their documents, each of which has an undertaking, and the past
+ * sessions; and what is made at its first use.
  */
 const KEPT =
-  /^(C(HistoryItem|MessagingManager\.voiceMessages|CommunicationsLog|Conference|Document|QORServer\.#|NetDebug|User|Participant|NativeUser|Presence))|^C(QOR|SipXABParser)\./;
+  /^(C(HistoryItem|MessagingManager\.voiceMessages|CommunicationsLog|Conference|Document|QORServer\.#|NetDebug|User|Participant|NativeUser|Presence))|^C(QOR|SipXABParser)\.|^Undertaking$/;
 
 const OF_DOCUMENTS = /Document|UpdatePresentation|UpdateAnnotation/;
 
