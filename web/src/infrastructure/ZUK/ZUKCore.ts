@@ -16,6 +16,7 @@ import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
 import type { Hub } from './hub';
 import { type HostTimer, KeepAlive, type KeepAliveDone, PASSWORD_TO_CHANGE } from './keepAlive';
+import { Reachability } from './reachability';
 import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { Session } from './session';
 import { ranksAbove } from './versions';
@@ -44,6 +45,7 @@ export class ZUKCore extends ClientRegistry {
   readonly user: SignedInUser;
   readonly #session = new Session(() => this.getApiFwk());
   readonly #addresses = new Addresses();
+  readonly #reachability: Reachability;
   readonly #keepAlive: KeepAlive;
   readonly #discovery: Discovery;
 
@@ -55,8 +57,9 @@ export class ZUKCore extends ClientRegistry {
     const { keepAlivePeriod } = frontEnd(applicationType);
     const framework = () => this.getApiFwk();
     const askAccount = () => this.#askAccount();
-    this.#keepAlive = new KeepAlive(this.#session, this.#addresses, framework, askAccount, keepAlivePeriod);
-    this.#discovery = new Discovery(this, this.#session, this.#addresses, this.#keepAlive);
+    this.#reachability = new Reachability(this.#session, this.#addresses, keepAlivePeriod);
+    this.#keepAlive = new KeepAlive(this.#session, this.#reachability, framework, askAccount, keepAlivePeriod);
+    this.#discovery = new Discovery(this, this.#session, this.#addresses, this.#keepAlive, this.#reachability);
     const hub = this.getHub();
     for (const topic of [
       this.E_READY,
@@ -197,7 +200,7 @@ export class ZUKCore extends ClientRegistry {
     this.#debug('Stop called, will quit...');
     this.#session.begin();
     this.#keepAlive.breakAndDoNotRestartKeepAlive();
-    this.#keepAlive.stopReachabilityTest();
+    this.#reachability.stopReachabilityTest();
     this.#debug('Stop REST connection.');
     HTTPProxy.clearAll();
     for (const client of this.allClients()) client.stop?.();

@@ -10,6 +10,7 @@ import { type Addresses, hostOf, PAGE, secure } from './addresses';
 import { listQorServices, SESSION_SERVER } from './clients';
 import type { Topics } from './hub';
 import type { KeepAlive } from './keepAlive';
+import type { Reachability } from './reachability';
 import { RestDiscovery } from './restDiscovery';
 import { type Credentials, SOAPProxy, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import type { Session } from './session';
@@ -76,17 +77,19 @@ export class Discovery {
   readonly #session: Session;
   readonly #addresses: Addresses;
   readonly #keepAlive: KeepAlive;
+  readonly #reachability: Reachability;
   readonly #locator = new ZUKLocator();
   readonly #silence: Silence;
   /** The locator's answers that may still come, after which a failure is reported. */
   #awaited = 0;
 
-  constructor(core: ZUKCore, session: Session, addresses: Addresses, keepAlive: KeepAlive) {
+  constructor(core: ZUKCore, session: Session, addresses: Addresses, keepAlive: KeepAlive, reachability: Reachability) {
     this.rest = new RestDiscovery(core, session, addresses);
     this.#core = core;
     this.#session = session;
     this.#addresses = addresses;
     this.#keepAlive = keepAlive;
+    this.#reachability = reachability;
     this.#silence = new Silence(session, addresses);
   }
 
@@ -97,7 +100,7 @@ export class Discovery {
     this.#debug(`startLocators : ${serverDomain}, public : ${publicInfo?.server}, isReconnect : ${isReconnect}`);
     this.#session.begin();
     this.#keepAlive.allow();
-    this.#keepAlive.stopReachabilityTest();
+    this.#reachability.stopReachabilityTest();
     if (!isReconnect) {
       const { username: former } = this.#session.account;
       if (former) this.#debug(`Set empty USER_INFOS to reinitialize previous login parameter ${former}`);
@@ -189,7 +192,7 @@ export class Discovery {
   }
 
   #onServicesLocationsResult(document: SoapDocument | undefined, status: string, detail: HttpAnswer | string): void {
-    this.#keepAlive.stopReachabilityTest();
+    this.#reachability.stopReachabilityTest();
     if (status !== SOAPProxy.OK) {
       this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
       return;
@@ -297,7 +300,7 @@ export class Discovery {
     }
     const reason = typeof detail === 'string' ? detail : 'The answer carried no result code';
     this.#debug(`ERROR ${name} : ${reason}`);
-    if (name === 'UNREACHABLE') this.#keepAlive.startReachabilityTest();
+    if (name === 'UNREACHABLE') this.#reachability.startReachabilityTest();
     this.#end('ZUK.login_error', { code: `SERVER_FAILURE_${name}`, comment: reason, serverURL });
   }
 

@@ -1,22 +1,12 @@
-import { type HttpAnswer, platform } from '../../platform';
+import type { HttpAnswer } from '../../platform';
 import { text } from '../formats/xmlReader';
 import { logger } from '../logging';
 import { operation } from '../operation';
 import { BAD_SESSION, isSessionUnknown, type ServiceError } from '../outcome';
 import { timerObj } from '../timers';
-import { type Addresses, below, secure } from './addresses';
-import {
-  type Credentials,
-  commonHeaders,
-  SOAPProxy,
-  type SOAPRequest,
-  type SoapCallback,
-  type SoapDocument,
-  serviceError,
-} from './SOAPProxy';
+import type { Reachability } from './reachability';
+import { SOAPProxy, type SOAPRequest, type SoapCallback, type SoapDocument, serviceError } from './SOAPProxy';
 import { type AfterLogin, GIVEN_UP, type Session } from './session';
-import { ping, Silence } from './silence';
-import { ZUKPROTOCOL_API_DIR } from './soapClient';
 import type { ZUKApiFwk } from './ZUKApiFwk';
 
 /** The host's own timer, which also runs while the page sleeps. At every expiry the host asks for a keep-alive. */
@@ -29,19 +19,16 @@ export type KeepAliveDone = (error?: Partial<ServiceError>) => void;
 
 const LONGEST_BREAK = 20 * 60;
 const RECONNECTED_TIMEOUT = 150_000;
-const REACHABLE_TIMEOUT = 20_000;
-/** Seconds without an answer to a keep-alive after which the address in use is pinged, and again. */
-const PING_PERIOD = 10;
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
 export const PASSWORD_TO_CHANGE = 'SUCCESS_PWD_TO_CHANGE';
 const KEEP_ALIVE = 'restartSessionTimer';
 
-/** Holds the session with the web services open, replaces a lost one, and looks for the server at its other address. */
+/** Holds the session with the web services open, and replaces a lost one. */
 export class KeepAlive {
   readonly logCategory = logger.Category.zukCore;
   readonly logName = 'ZUKCore';
   readonly #session: Session;
-  readonly #addresses: Addresses;
+  readonly #reachability: Reachability;
   readonly #framework: () => ZUKApiFwk;
   readonly #askAccount: () => void;
   readonly #period: number;
@@ -49,8 +36,6 @@ export class KeepAlive {
   /** So many keep-alives in a row may stay without an answer. */
   readonly #mostBroken: number;
   readonly #timer = new timerObj('KA_TIMER');
-  readonly #reachableTimer = new timerObj('reachableTimer');
-  readonly #silence: Silence;
   #hostTimer: HostTimer | undefined;
   #allowed = true;
   #broken = 0;
@@ -59,20 +44,19 @@ export class KeepAlive {
 
   constructor(
     session: Session,
-    addresses: Addresses,
+    reachability: Reachability,
     framework: () => ZUKApiFwk,
     askAccount: () => void,
     period: number,
   ) {
     this.#session = session;
-    this.#addresses = addresses;
-    this.#silence = new Silence(session, addresses);
+    this.#reachability = reachability;
     this.#framework = framework;
     this.#askAccount = askAccount;
     this.#period = period;
     this.#reducedPeriod = period / 5;
     this.#mostBroken = LONGEST_BREAK / this.#reducedPeriod;
-    for (const timer of [this.#timer, this.#reachableTimer]) timer.setLogger(logger, this.logCategory);
+    this.#timer.setLogger(logger, this.logCategory);
   }
 
   setNativeInterface(hostTimer: HostTimer): void {
@@ -82,13 +66,13 @@ export class KeepAlive {
   /** Something new begins, in which keep-alives are allowed. */
   allow(): void {
     this.#allowed = true;
-    this.#silence.end();
+    this.#reachability.endSilence();
   }
 
   breakAndDoNotRestartKeepAlive(): void {
     this.#debug('breakAndDoNotRestartKeepAlive() : set keepAliveAllowed = false;');
     this.#allowed = false;
-    this.#silence.end();
+    this.#reachability.endSilence();
     if (this.#hostTimer) this.#hostTimer.stopdoKeepAliveZUKTimer();
     else this.#timer._clearInterval('breakAndDoNotRestartKeepAlive');
   }
@@ -120,18 +104,18 @@ export class KeepAlive {
       return false;
     }
     const finish = (error: Partial<ServiceError> | undefined) => {
-      this.#silence.end();
+      this.#reachability.endSilence();
       this.arm(!error);
       callback?.(error);
     };
     const afterLogin: AfterLogin = (error) => {
       if (error === GIVEN_UP) {
-        this.#silence.end();
+        this.#reachability.endSilence();
         callback?.(error);
       } else finish(typeof this.#session.state === 'object' ? undefined : error);
     };
     const { state } = this.#session;
-    this.#watchSilence();
+    this.#reachability.watchSilence();
     if (this.#session.joinLogin(afterLogin)) return undefined;
     if (state === 'due') {
       this.#debug('ZUKCore::doKeepAlive() : Session id = 0, login calling ..');
@@ -149,25 +133,6 @@ export class KeepAlive {
       this.#framework().restartSessionTimer(state.id, this.#session.whileCurrent(answered), true);
     }
     return undefined;
-  }
-
-  /** A phone that changes its network may hear nothing for minutes. */
-  #watchSilence(): void {
-    const { isRemoteWorker } = this.#addresses;
-    const [inUse, other] = isRemoteWorker ? (['gate', 'company'] as const) : (['company', 'gate'] as const);
-    const leave = () => this.#silence.take(() => this.#leaveAddress());
-    const askOther = () => this.#silence.ping(other, (isThere) => isThere && leave());
-    // A slow answer still counts: the other address may be as slow.
-    let isUnanswered = false;
-    this.#silence.watch(PING_PERIOD, () => {
-      if (isUnanswered) askOther();
-      isUnanswered = true;
-      this.#silence.ping(inUse, (isThere) => {
-        isUnanswered = false;
-        if (isThere) this.#silence.interrupt();
-        else askOther();
-      });
-    });
   }
 
   /** Replaces a lost session. There is one login at a time: who comes meanwhile waits for it. */
@@ -231,7 +196,7 @@ export class KeepAlive {
       this.#info('The server has refused the keep-alive, so it is there.');
     } else {
       this.#info('Try to connect to available server.');
-      this.#connectToAvailableServer();
+      this.#reachability.connectToAvailableServer(this.#broken > this.#mostBroken - 1);
     }
   }
 
@@ -279,69 +244,6 @@ export class KeepAlive {
       const request = answer ? `, KV FULL response (to identify failed request with SOAP Tags) : ${answer.text}` : '';
       hub.send('ZUK.service_unavailable', { code, comment: errorText + request });
     }
-  }
-
-  #connectToAvailableServer(): void {
-    const { server, public: gate } = this.#addresses;
-    this.#debug(`connectToAvailableServer() : private server : ${server}, public server : ${gate.server}`);
-    if (!server || !gate.server) {
-      this.#debug('One of the servers address is empty, so do not try to connect to this one.');
-    } else if (server === gate.server && this.#broken <= this.#mostBroken - 1) {
-      this.#debug(`Do not try to connect public server : ${gate.server}`);
-    } else this.#switchBetweenServers();
-  }
-
-  #switchBetweenServers(): void {
-    const { server, public: gate, serverURL, isRemoteWorker } = this.#addresses;
-    this.#debug(`switchBetweenServers() : isRemoteWorker : ${isRemoteWorker}, serverURL : ${serverURL}`);
-    // The address in use may be called otherwise than the user has typed it. One address for both is asked both ways.
-    const isOne = server === gate.server;
-    const answered = this.#session.whileCurrent((isThere: boolean) => isThere && this.#leaveAddress());
-    if (!isRemoteWorker || isOne) ping(this.#addresses, 'gate', answered);
-    if (isRemoteWorker || isOne) ping(this.#addresses, 'company', answered);
-  }
-
-  /** The server is there at the other address: a fresh start is due. */
-  #leaveAddress(): void {
-    this.#session.hub.send('ZUK.disconnect', {
-      code: 'KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE',
-      comment: `Broken connection sessionId: ${this.#session.sid}`,
-    });
-  }
-
-  startReachabilityTest(): void {
-    this.#reachableTimer._setInterval(() => this.doTestReachableServerApi(), this.#period);
-  }
-
-  stopReachabilityTest(): void {
-    this.#reachableTimer._clearInterval();
-  }
-
-  /** Asks at the gate too: the phone may have been started anywhere. */
-  @operation()
-  doTestReachableServerApi(): void {
-    const { baseUrl, public: gate } = this.#addresses;
-    let isFound = false;
-    const found = () => {
-      if (isFound) return;
-      isFound = true;
-      this.stopReachabilityTest();
-      this.#debug('Send msg E_LOGIN_ERROR with code SERVER_REACHABLE');
-      const comment = 'The services api server is now reachable';
-      this.#session.hub.send('ZUK.login_error', { code: 'SERVER_REACHABLE', comment });
-    };
-    this.#testApi(baseUrl, found);
-    if (this.#addresses.hasPublicAdressInfos()) this.#testApi(secure(gate.server), found, gate);
-  }
-
-  #testApi(base: string, found: () => void, credentials?: Credentials): void {
-    const url = below(base, `${ZUKPROTOCOL_API_DIR}?_=${Date.now()}`);
-    const answered = this.#session.whileCurrent(({ status }: HttpAnswer) => {
-      this.#debug(`doTestReachableServerApi() : ${url} has got the status ${status}`);
-      if (status >= 200 && status < 300) found();
-    });
-    const headers = commonHeaders(credentials);
-    platform().http.send({ method: 'GET', url, headers, timeout: REACHABLE_TIMEOUT }, answered);
   }
 
   #debug(line: string): void {
