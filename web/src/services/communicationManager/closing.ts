@@ -92,7 +92,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     const { me } = this.manager;
     const { userid = particId, creator, statustype } = Object.fromEntries(readPairs(pairs));
     if (!me.isLogin(String(userid)) || String(statustype).includes('dropped')) return;
-    if (creator && !me.isLogin(String(creator)) && this.isClosing(callId)) this.reopen(callId);
+    if (creator && !me.hasMade({ creator: String(creator) }) && this.isClosing(callId)) this.reopen(callId);
     else if (type === 'im' && !this.#awaited.get(callId)?.hasLeft) this.#awaited.delete(callId);
   }
 }

@@ -55,6 +55,11 @@ export class Me {
     return this.isLogin(leg.userid);
   }
 
+  /** Whether he has brought a leg about. Where his phone has, the server may name its number. */
+  hasMade({ creator }: Pick<CCallLeg, 'creator'>): boolean {
+    return this.isLogin(creator) || (!!creator && creator === this.phoneNumber);
+  }
+
   ownsCall(call: { readonly owner?: string } | undefined): boolean {
     return this.isLogin(call?.owner);
   }

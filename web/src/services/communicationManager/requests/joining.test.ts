@@ -392,6 +392,40 @@ test('a colleague reaches whoever has hung up before the bridge of the meeting h
   expect(audio('conf2')).toBe('IncomingRing');
 });
 
+test('whoever hangs up before the bridge has called is not called, though the server names him by his number', async () => {
+  const { manager, company } = await startMeeting();
+  company.session.answer('join_bix_conference', '');
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  manager.releaseCall('conf2');
+  const { calls, conversations } = company;
+  conversations.change(() => {
+    const meeting = conversations.begin(BO, 'conf2');
+    calls.open(meeting);
+    calls.invite(meeting, AL, manager.me.phoneNumber ?? '');
+  });
+  await seconds(1);
+  expect(conversations.all.get('conf2')?.of('audio')).toEqual([]);
+});
+
+test('whoever hangs up before the bridge has called, and only reads on, is not called', async () => {
+  const { manager, company, root, told } = await startMeeting();
+  const { session, conversations } = company;
+  const callUser = session.answerOf('join_bix_conference');
+  session.answer('join_bix_conference', (...command) => void setTimeout(callUser, 2000, ...command));
+  manager.joinMeetingWithAudio('conf1', 'r1');
+  await seconds(0.2);
+  manager.releaseCall('conf1');
+  await seconds(1);
+  root.startedManager('meetingManager')?.joinMeeting({ callId: 'conf1' }, 'r2');
+  await told(() => {}, 5);
+  const meeting = conversations.all.get('conf1');
+  expect([meeting?.of('audio'), meeting?.of('im').length]).toEqual([[], 1]);
+  // Somebody else reaches him.
+  conversations.change(() => void (meeting && company.calls.invite(meeting, AL, BO)));
+  await seconds(1);
+  expect(meeting?.of('audio')).toHaveLength(1);
+});
+
 test('a colleague writes to whoever has closed messages that never opened', async () => {
   const { manager, company, isThere, shown } = await startSlowMeeting();
   company.session.answer('open_conference_window', '');
