@@ -1,7 +1,9 @@
+import type { CCallLeg } from '../../infrastructure/model/conversation';
 import { hear } from '../../infrastructure/server';
 import { readPairs } from '../../infrastructure/settings';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
+import type { CConversationContext } from './context';
 
 /** Milliseconds for the server to let the user into a meeting whose window he has asked for. */
 const LETTING_IN = 20_000;
@@ -67,17 +69,26 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     if (meeting) meeting.hasLeft = true;
   }
 
-  /**
-   * He wants it after all: the host hears of it again. A call that he has given up in it is over for the host, and rings if
-   * it still comes.
-   */
+  /** He wants it after all: the host hears of it again. A call that he has given up in it stays over. */
   reopen(callId = ''): void {
     const context = this.manager.getConversationContext(callId);
     const wasClosing = this.endClosing(callId);
     this.#awaited.delete(callId);
     if (!context) return;
     context.closesMessages = false;
-    if (wasClosing && context.audioFsm.current === 'WaitMakeCallRinging') context.audioFsm.ev_dropped(true);
+    if (wasClosing && context.audioFsm.current === 'WaitMakeCallRinging') this.giveUpCall(context);
+  }
+
+  /** A call that the server is still to place is over for the host, and is dropped if it comes. */
+  giveUpCall(context: CConversationContext): void {
+    context.audioFsm.ev_dropped(true);
+    context.callGivenUp = Date.now();
+  }
+
+  /** Whether a leg is of such a call. Where he is on his way in again, he takes it. */
+  isGivenUp({ id, callGivenUp }: CConversationContext, leg: CCallLeg): boolean {
+    const { manager } = this;
+    return Date.now() - callGivenUp < LETTING_IN && manager.me.hasMade(leg) && !manager.isJoining(id);
   }
 
   #staysOut(callId: string): boolean {

@@ -125,6 +125,8 @@ export class CConversationContext extends CUnsubscribeAll {
   requestId: string | undefined;
   firstVideoLegRemoved: boolean | undefined;
   addAudioRequested = false;
+  /** When he has taken a call back that the server was still to place, in milliseconds: it may come after all. */
+  callGivenUp = 0;
   joinConferenceRequested = false;
   joinConfWithVideoCapabilityForPyxUser = false;
   automaticAnwserCallForJoinConfRequestIsOnGoing = false;

@@ -31,12 +31,16 @@ export function followAudio(context: CConversationContext, call: CCall, legs: re
 /** What else an update means, by the audio's state. "SipRinging" is left before one comes. */
 const UPDATES: { readonly [S in AudioState]?: Update } = {
   Idle(context, call, legs) {
-    const { audioFsm } = context;
+    const { manager, audioFsm } = context;
     const isCalled = context.isLocalUserTheCaller() === false;
     for (const leg of ownAudio(context, legs)) {
       const code = codeOf(leg);
       if (code === LegCode.connected) return audioFsm.ev_established();
       if (code !== LegCode.alerting) continue;
+      if (manager.isGivenUp(context, leg)) {
+        call.modifyLeg('drop', [leg.id]);
+        return;
+      }
       if (isCalled) {
         beCalled(context, leg);
         // After a break nothing more may be told of it.
