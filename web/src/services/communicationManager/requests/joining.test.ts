@@ -243,6 +243,26 @@ test.each([
   expect(audio('conf2')).toBe(state);
 });
 
+test.each([
+  ['the bridge has heard that he comes', 0.1],
+  ['the bridge has heard nothing', 0],
+])('whoever hangs up during a break before the bridge has called stays out, when %s', async (_name, before) => {
+  const { manager, company, told, root } = await startMeeting();
+  const callUser = company.session.answerOf('join_bix_conference');
+  company.session.answer('join_bix_conference', (...command) => void setTimeout(callUser, 1000, ...command));
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  await seconds(before);
+  company.reachable = false;
+  company.session.pipe?.cut();
+  await seconds(5);
+  manager.releaseCall('conf2');
+  company.reachable = true;
+  root.connectManager.checkNetworkConnection();
+  const asked = await told(() => {}, 40);
+  expect(asked.filter((line) => /AcceptCall|join_bix/.test(line))).toEqual([]);
+  expect(company.conversations.all.get('conf2')?.of('audio')).toEqual([]);
+});
+
 type Meeting = Awaited<ReturnType<typeof startMeeting>>;
 
 const LEAVINGS: [string, (phone: Meeting) => void][] = [

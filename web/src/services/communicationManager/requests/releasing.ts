@@ -125,6 +125,10 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     this.#leaveCall(context, lost);
     if (manager.root.connectManager.isQadConnected()) {
       this.#dropLeg(context, sipSessionId === ended ? undefined : sipSessionId, lost);
+    } else if (context.audioFsm.current === 'WaitMakeCallRinging') {
+      manager.giveUpCall(context);
+      context.hangUpUsingTamsa = 'HangUpMustBeDone';
+      if (!context.goesOnWithoutAudio) manager.sendOnCloseCommunicationEvent(callId, 0);
     } else lost();
     return closesMessages;
   }
