@@ -427,6 +427,21 @@ test('whoever hangs up before the bridge has called is not called, though the se
   expect(conversations.all.get('conf2')?.of('audio')).toEqual([]);
 });
 
+test('the softphone does not answer the bridge for whoever has hung up before it calls', async () => {
+  const { manager, company, told } = await startMeeting();
+  const { session, conversations } = company;
+  const callUser = session.answerOf('join_bix_conference');
+  session.answer('join_bix_conference', (...command) => void setTimeout(callUser, 1000, ...command));
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  await seconds(0.2);
+  manager.releaseCall('conf2');
+  const handle = company.handle.bind(company);
+  company.handle = (...request) => void setTimeout(handle, 300, ...request);
+  const asked = await told(() => {}, 5);
+  expect(asked.filter((line) => line.startsWith('softphone'))).not.toContain('softphone AcceptCall sip1');
+  expect(conversations.all.get('conf2')?.of('audio')).toEqual([]);
+});
+
 test('whoever hangs up before the bridge has called, and only reads on, is not called', async () => {
   const { manager, company, root, told } = await startMeeting();
   const { session, conversations } = company;

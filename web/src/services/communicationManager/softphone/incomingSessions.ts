@@ -80,6 +80,11 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
         manager.openCallToastNotification(id, call.firstCalled_userId);
         return;
       }
+      // He has hung up before the server could call him.
+      if (manager.isClosing(id) || manager.myAudio(id)?.isLeaving) {
+        softphoneOf(manager)?.HangupCall(sipSessionId);
+        return;
+      }
       acceptCallBack(call, sipSessionId, 'softphone');
       break;
     case 'Conversation':
