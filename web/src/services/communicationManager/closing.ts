@@ -42,6 +42,12 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     };
     // Before the data model does.
     hear(this, server, { UpdateCallLeg: hearLeg }, { priority: 1 });
+    // As the connection broke, the server may not have heard that he leaves it again.
+    const leaveAgain = () => {
+      for (const callId of this.#awaited.keys()) if (this.#staysOut(callId)) this.manager.closeMessages(callId);
+    };
+    const { connectManager } = this.manager.root;
+    this.manager.hear(connectManager, 'onConnectionMgr_ConnectSuccess', leaveAgain, { priority: 9 });
   }
 
   override forgetUser(): void {

@@ -52,7 +52,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
   #welcome(id: string, member: CUser): void {
     const { manager } = this;
     if (manager.isClosing(id)) {
-      manager.closeIMSession(id, 'internalCall_dueToPostConversationContextInformation');
+      manager.closeMessages(id);
       return;
     }
     const participant = manager.getUserCompleteInfo(member.userid, id);

@@ -348,6 +348,25 @@ test('whoever opens the messages of a meeting and hangs up before he is in stays
   expect([isThere(), shown().at(-1)]).toEqual([false, 'closeCommunication']);
 });
 
+test('whoever thinks better of a meeting stays out, though the network goes as the server lets him in', async () => {
+  const { manager, company, root, isThere, events } = await startSlowMeeting();
+  manager.joinMeetingWithAudio('conf1', 'r1');
+  manager.closeIMSession('conf1');
+  const control = company.session.answerOf('control_call');
+  company.session.answer('control_call', '');
+  await seconds(3);
+  company.session.answer('control_call', control);
+  events();
+  company.reachable = false;
+  company.session.pipe?.cut();
+  await seconds(5);
+  company.reachable = true;
+  root.connectManager.checkNetworkConnection();
+  await seconds(30);
+  const heard = events().filter(([name]) => /newCommunication|Error/.test(name));
+  expect([isThere(), heard]).toEqual([false, []]);
+});
+
 test('whoever comes back while he is leaving, and thinks better of it, stays out', async () => {
   const { manager, root, isThere, shown } = await startSlowMeeting();
   const join = () => root.startedManager('meetingManager')?.joinMeeting({ callId: 'conf1' }, 'r1');
