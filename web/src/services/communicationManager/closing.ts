@@ -4,6 +4,7 @@ import { readPairs } from '../../infrastructure/settings';
 import { ManagerPart } from '../managerParts';
 import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
+import { showMembers } from './host/participantEvents';
 
 /** Milliseconds for the server to let the user into a meeting whose window he has asked for. */
 const LETTING_IN = 20_000;
@@ -109,7 +110,10 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     const { me } = this.manager;
     const { userid = particId, creator, statustype } = Object.fromEntries(readPairs(pairs));
     if (!me.isLogin(String(userid)) || String(statustype).includes('dropped')) return;
-    if (creator && !me.hasMade({ creator: String(creator) }) && this.isClosing(callId)) this.reopen(callId);
-    else if (type === 'im' && !this.#awaited.get(callId)?.hasLeft) this.#awaited.delete(callId);
+    if (creator && !me.hasMade({ creator: String(creator) }) && this.isClosing(callId)) {
+      this.reopen(callId);
+      const context = this.manager.getConversationContext(callId);
+      if (context) showMembers(context);
+    } else if (type === 'im' && !this.#awaited.get(callId)?.hasLeft) this.#awaited.delete(callId);
   }
 }

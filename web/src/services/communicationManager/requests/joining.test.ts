@@ -396,14 +396,17 @@ test('whoever leaves a meeting and joins it again at once stays in it', async ()
 const PAGE = { zukAccess: 'ui_web_mw', managersToStart: ['nativeInterface', 'localSipManager'] };
 
 test.each([
-  ['on his phone', undefined],
-  ['on a page', PAGE],
-])('a colleague who calls him into a meeting that he has left so reaches him %s', async (_name, frontEnd) => {
+  ['on his phone', undefined, 5],
+  ['on a page', PAGE, 5],
+  ['while the server is still taking him out again', undefined, 2.5],
+])('a colleague who calls him into a meeting that he has left so reaches him %s', async (_name, frontEnd, after) => {
   const { manager, company, audio, shown, isThere } = await startSlowMeeting(startCalling({ frontEnd }));
+  const { calls, conversations, session } = company;
+  const control = session.answerOf('control_call');
+  session.answer('control_call', (...command) => void setTimeout(control, 900, ...command));
   manager.joinMeetingWithAudio('conf1', 'r1');
   manager.releaseCall('conf1');
-  await seconds(5);
-  const { calls, conversations } = company;
+  await seconds(after);
   shown();
   conversations.change(() => {
     const meeting = conversations.begin(AL, 'conf1');
