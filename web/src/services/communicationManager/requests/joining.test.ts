@@ -12,18 +12,35 @@ const PHONE = '65000';
 async function startMeeting(starting: Promise<Calling> = startCalling()) {
   const phone = await starting;
   const { company, manager } = phone;
-  const { conferences } = company;
+  const { conferences, conversations, calls, session } = company;
   for (const owner of [AL, BO]) conferences.announce(conferences.add({ owner }), [owner]);
-  const { conversations } = company;
   conversations.change(() => {
     const messages = conversations.begin(BO, 'conf2');
     for (const userid of [AL, BO]) conversations.addLeg(messages, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
   });
   await seconds(1);
-  const write = (text: string) =>
-    company.session.pushTo('al', 'AddIM', 'conf1', '', BO, 'Bo', AL, text, false, `of ${text}`);
-  return { ...phone, write, audio: (id: string) => manager.getConversationContext(id)?.audioFsm.current };
+  return {
+    ...phone,
+    write: (text: string) => session.pushTo('al', 'AddIM', 'conf1', '', BO, 'Bo', AL, text, false, `of ${text}`),
+    audio: (id: string) => manager.getConversationContext(id)?.audioFsm.current,
+    /** "bo" talks in a meeting, and calls "al" into it. */
+    async callIn(id: string) {
+      conversations.change(() => {
+        const meeting = conversations.begin(BO, id);
+        calls.open(meeting);
+        calls.invite(meeting, BO, BO).state = 'ACTIVE';
+        calls.invite(meeting, AL, BO);
+      });
+      await seconds(1);
+    },
+    /** The session server needs so many seconds for a command. */
+    slowDown(action: string, duration: number) {
+      const act = session.answerOf(action);
+      session.answer(action, (...command) => void setTimeout(act, duration * 1000, ...command));
+    },
+  };
 }
+type Meeting = Awaited<ReturnType<typeof startMeeting>>;
 
 const OPEN = 'server open_conference_window conf1 leader';
 const called = (phone = '') => `server join_bix_conference conf1 900001 audio ${phone}${phone && ' '}leader`;
@@ -70,24 +87,17 @@ test('whoever hangs up before the bridge has called, and joins again, is in the 
 });
 
 test('whoever could not join with video is not shown when a colleague calls from there later, and can join again', async () => {
-  const { manager, told, audio, company, softphone } = await startMeeting();
+  const { manager, told, audio, company, softphone, callIn } = await startMeeting();
   company.session.pushTo('al', 'AddIM', 'conf2', '', BO, 'Bo', AL, 'Hello', false, 'm1');
   const callUser = company.session.answerOf('join_bix_conference');
   company.session.answer('join_bix_conference', '');
   const join = () => manager.joinMeetingWithVideo('conf2', 'own', 'other', 'r1');
   await told(join, 21);
-  const { calls, conversations } = company;
-  conversations.change(() => {
-    const call = conversations.begin(BO, 'conf2');
-    calls.open(call);
-    calls.invite(call, BO, BO).state = 'ACTIVE';
-    calls.invite(call, AL, BO);
-  });
-  await seconds(1);
+  await callIn('conf2');
   expect(await told(() => softphone.onCommand('AcceptCall', 'sip1'), 2)).toEqual([]);
   expect(audio('conf2')).toBe('Conversation');
 
-  calls.act('al', 'dropMe');
+  company.calls.act('al', 'dropMe');
   await seconds(1);
   company.session.answer('join_bix_conference', callUser);
   expect(await told(join, 2)).toContain('softphone AddVideoCall sip2 own other');
@@ -97,8 +107,7 @@ test('whoever joins again while he is leaving on a slow network is in the meetin
   const { manager, audio, company } = await startMeeting();
   manager.joinMeetingWithAudio('conf1', 'r1');
   await seconds(2);
-  const handle = company.handle.bind(company);
-  company.handle = (...request) => void setTimeout(handle, 700, ...request);
+  company.delayRequests(0.7);
   manager.releaseCall('conf1');
   await seconds(1);
   manager.joinMeetingWithAudio('conf1', 'r2');
@@ -150,7 +159,7 @@ test('the bridge calls the device that he has chosen, or any number', async () =
   expect(await told(() => manager.joinMeetingWithAudio('conf1', 'r2', '030'))).toContain(called('030'));
 });
 
-test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown, boolean?]>([
+test.each<[string, (phone: Meeting) => unknown, boolean?]>([
   ['within a quarter of an hour', () => seconds(890), true],
   [
     'also when the web services have forgotten him meanwhile',
@@ -183,7 +192,7 @@ test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown,
 
 const TIMED_OUT = 'dialingFailure r1 TIMEOUT_DUE_NO_RESPONSE_FROM_KORVANE';
 
-test.each<[string, (phone: Awaited<ReturnType<typeof startMeeting>>) => unknown, string[]]>([
+test.each<[string, (phone: Meeting) => unknown, string[]]>([
   ['is in it as soon as it is back', () => seconds(20), [OPEN, called(PHONE)]],
   ['hears that it has failed when that takes long', () => seconds(70), [TIMED_OUT]],
   [
@@ -247,9 +256,8 @@ test.each([
   ['the bridge has heard that he comes', 0.1],
   ['the bridge has heard nothing', 0],
 ])('whoever hangs up during a break before the bridge has called stays out, when %s', async (_name, before) => {
-  const { manager, company, told, root } = await startMeeting();
-  const callUser = company.session.answerOf('join_bix_conference');
-  company.session.answer('join_bix_conference', (...command) => void setTimeout(callUser, 1000, ...command));
+  const { manager, company, told, root, slowDown } = await startMeeting();
+  slowDown('join_bix_conference', 1);
   manager.joinMeetingWithAudio('conf2', 'r1');
   await seconds(before);
   company.reachable = false;
@@ -262,8 +270,6 @@ test.each([
   expect(asked.filter((line) => /AcceptCall|join_bix/.test(line))).toEqual([]);
   expect(company.conversations.all.get('conf2')?.of('audio')).toEqual([]);
 });
-
-type Meeting = Awaited<ReturnType<typeof startMeeting>>;
 
 const LEAVINGS: [string, (phone: Meeting) => void][] = [
   ['hangs up', ({ manager }) => manager.releaseCall('conf1')],
@@ -280,10 +286,9 @@ const LEAVINGS: [string, (phone: Meeting) => void][] = [
 /** The server takes two seconds to let the user into a meeting. */
 async function startSlowMeeting(starting?: Promise<Calling>) {
   const phone = await startMeeting(starting);
-  const { company, events } = phone;
-  const { session, conversations } = company;
-  const open = session.answerOf('open_conference_window');
-  session.answer('open_conference_window', (...command) => void setTimeout(open, 2000, ...command));
+  const { company, events, slowDown } = phone;
+  const { conversations } = company;
+  slowDown('open_conference_window', 2);
   conversations.change(() => {
     const meeting = conversations.begin(AL, 'conf1');
     conversations.addLeg(meeting, { type: 'im', userid: BO, creator: BO, state: 'ACTIVE' });
@@ -400,37 +405,22 @@ test.each([
   ['on a page', PAGE, 5],
   ['while the server is still taking him out again', undefined, 2.5],
 ])('a colleague who calls him into a meeting that he has left so reaches him %s', async (_name, frontEnd, after) => {
-  const { manager, company, audio, shown, isThere } = await startSlowMeeting(startCalling({ frontEnd }));
-  const { calls, conversations, session } = company;
-  const control = session.answerOf('control_call');
-  session.answer('control_call', (...command) => void setTimeout(control, 900, ...command));
+  const { manager, audio, shown, isThere, callIn, slowDown } = await startSlowMeeting(startCalling({ frontEnd }));
+  slowDown('control_call', 0.9);
   manager.joinMeetingWithAudio('conf1', 'r1');
   manager.releaseCall('conf1');
   await seconds(after);
   shown();
-  conversations.change(() => {
-    const meeting = conversations.begin(AL, 'conf1');
-    calls.open(meeting);
-    calls.invite(meeting, BO, BO).state = 'ACTIVE';
-    calls.invite(meeting, AL, BO);
-  });
-  await seconds(1);
+  await callIn('conf1');
   expect([audio('conf1'), shown(), isThere()]).toEqual(['IncomingRing', ['newCommunication'], false]);
 });
 
 test('a colleague reaches whoever has hung up before the bridge of the meeting has called', async () => {
-  const { manager, company, audio } = await startMeeting();
+  const { manager, company, audio, callIn } = await startMeeting();
   company.session.answer('join_bix_conference', '');
   manager.joinMeetingWithAudio('conf2', 'r1');
   manager.releaseCall('conf2');
-  const { calls, conversations } = company;
-  conversations.change(() => {
-    const meeting = conversations.begin(BO, 'conf2');
-    calls.open(meeting);
-    calls.invite(meeting, BO, BO).state = 'ACTIVE';
-    calls.invite(meeting, AL, BO);
-  });
-  await seconds(1);
+  await callIn('conf2');
   expect(audio('conf2')).toBe('IncomingRing');
 });
 
@@ -450,25 +440,21 @@ test('whoever hangs up before the bridge has called is not called, though the se
 });
 
 test('the softphone does not answer the bridge for whoever has hung up before it calls', async () => {
-  const { manager, company, told } = await startMeeting();
-  const { session, conversations } = company;
-  const callUser = session.answerOf('join_bix_conference');
-  session.answer('join_bix_conference', (...command) => void setTimeout(callUser, 1000, ...command));
+  const { manager, company, told, slowDown } = await startMeeting();
+  slowDown('join_bix_conference', 1);
   manager.joinMeetingWithAudio('conf2', 'r1');
   await seconds(0.2);
   manager.releaseCall('conf2');
-  const handle = company.handle.bind(company);
-  company.handle = (...request) => void setTimeout(handle, 300, ...request);
+  company.delayRequests(0.3);
   const asked = await told(() => {}, 5);
   expect(asked.filter((line) => line.startsWith('softphone'))).not.toContain('softphone AcceptCall sip1');
-  expect(conversations.all.get('conf2')?.of('audio')).toEqual([]);
+  expect(company.conversations.all.get('conf2')?.of('audio')).toEqual([]);
 });
 
 test('whoever hangs up before the bridge has called, and only reads on, is not called', async () => {
-  const { manager, company, root, told } = await startMeeting();
-  const { session, conversations } = company;
-  const callUser = session.answerOf('join_bix_conference');
-  session.answer('join_bix_conference', (...command) => void setTimeout(callUser, 2000, ...command));
+  const { manager, company, root, told, slowDown } = await startMeeting();
+  const { conversations } = company;
+  slowDown('join_bix_conference', 2);
   manager.joinMeetingWithAudio('conf1', 'r1');
   await seconds(0.2);
   manager.releaseCall('conf1');
