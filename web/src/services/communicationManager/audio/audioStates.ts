@@ -7,6 +7,7 @@ import { isRoutedPastSoftphone } from '../devices';
 import { showMembers, showStatuses } from '../host/participantEvents';
 import { hasAudio, isDialledAs } from '../legs';
 import { isShown } from '../parties';
+import { carry } from '../softphone/cellularCall';
 import { matchMicrophone } from '../softphone/microphone';
 import { softphoneOf } from '../softphone/sessionRecords';
 import {
@@ -234,7 +235,7 @@ function showAnswered(context: CConversationContext, from: AudioState, call: CCa
 
 /** He has answered on the phone's cellular line, or on another device than the softphone, which still rings. */
 function followAnswer(context: CConversationContext, from: AudioState, device: string): void {
-  const { id, manager, SIPSessionId } = context;
+  const { manager, SIPSessionId } = context;
   const { gsmContext, me } = manager;
   const isRinging = from === 'IncomingRing' && manager.getSipContext(SIPSessionId)?.state === 'SIP_incoming';
   // It would be taken for the softphone's call, and not for that of the cellular line.
@@ -242,10 +243,7 @@ function followAnswer(context: CConversationContext, from: AudioState, device: s
   const mobile = me.local.getMobileAndroidDevice();
   if (!mobile || hasSession(context)) return;
   if (device !== mobile.id) context.gsmId = undefined;
-  else if (gsmContext) {
-    context.gsmId = gsmContext.gsmId;
-    gsmContext.callId = id;
-  }
+  else if (gsmContext) carry(gsmContext, context);
 }
 
 /** The host hears of a call when somebody talks already. */

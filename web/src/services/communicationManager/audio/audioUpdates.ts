@@ -4,6 +4,7 @@ import { type CCall, type CCallLeg, codeOf, LegCode } from '../../../infrastruct
 import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
 import { endsAudio, hasAudio } from '../legs';
+import { takeRingingLine } from '../softphone/cellularCall';
 import { softphoneOf } from '../softphone/sessionRecords';
 import { hasSession, hiddenSession, linkMissingSession, linkSession } from '../softphone/sipLink';
 import { stopWatchdog } from './audioEnd';
@@ -217,7 +218,7 @@ function beCalled(context: CConversationContext, { creator, zuk_dynCapabilities 
   const sipSessionId = linkSession(context);
   if (zuk_dynCapabilities) {
     if (sipSessionId) showRinging(sipSessionId);
-    else if (takeCellularLine(context)) showRinging();
+    else if (takeRingingLine(context)) showRinging();
     else audioFsm.ev_incomingRing(creator, hasSipStack);
     return;
   }
@@ -229,19 +230,6 @@ function beCalled(context: CConversationContext, { creator, zuk_dynCapabilities 
   if (record?.inviteSipClosedByQAD) record.inviteSipClosedByQAD = false;
   else manager.send_onComMg_sipCallIdLinkage(id);
   showRinging(sipSessionId);
-}
-
-/** The phone's cellular line rings for the call, unless it is taken, or an earlier call rings for which it may ring. */
-function takeCellularLine(context: CConversationContext): boolean {
-  const { manager } = context;
-  const { gsmContext } = manager;
-  const carried = manager.getConversationContext(gsmContext?.callId);
-  if (!gsmContext || gsmContext.isConnected || (carried && carried !== context)) return false;
-  const isRinging = ({ audioFsm, gsmId }: CConversationContext) => !gsmId && /^IncomingRing/.test(audioFsm.current);
-  if (Object.values(manager.conversationContexts).some(isRinging)) return false;
-  gsmContext.callId = context.id;
-  context.gsmId = gsmContext.gsmId;
-  return true;
 }
 
 /** His notice waits no longer. */

@@ -10,7 +10,7 @@ import type { CConversationContext } from '../context';
 import { deviceFor, settleDevice } from '../devices';
 import { type CallState, eventLine } from '../events';
 import { forgetParties } from '../parties';
-import { takeCellularCall } from '../softphone/cellularCall';
+import { takeConnectedLine } from '../softphone/cellularCall';
 import { matchMicrophone } from '../softphone/microphone';
 import {
   bindSession,
@@ -34,7 +34,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     this.send_onComMg_sipCallIdLinkage(callId);
     const context = manager.needConversationContext(callId);
-    takeCellularCall(context, true);
+    takeConnectedLine(context, true);
     const { mediasStatus, gsmId } = context;
     context.callMediaAlreadyOpened = true;
     mediasStatus.audio = true;
@@ -113,7 +113,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     const context = manager.needConversationContext(callId);
     // The server tells how the call goes on before it can hear that the user has left it.
     if (callState !== 'Idle' && isHungUp(context)) return;
-    takeCellularCall(context);
+    takeConnectedLine(context);
     if (!context.callMediaAlreadyOpened) {
       const text =
         "onComMg_updateCallMediaState event is sent while event 'onComMg_callMediaOpened' is not yet sent !!!!!!";

@@ -51,8 +51,7 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
       logger.warn(this.logCategory, `${text}${waiting.id} !`);
       return;
     }
-    cellular.callId = waiting.id;
-    waiting.gsmId = gsmId;
+    carry(cellular, waiting);
     waiting.audioFsm.ev_sip_ringing(leg.creator);
   }
 
@@ -83,7 +82,7 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
     cellular.isConnected = true;
     if (manager.getConversationContext(cellular.callId)) return;
     const contexts = Object.values(manager.conversationContexts);
-    const carried = contexts.find((context) => context.callMediaAlreadyOpened && takeCellularCall(context));
+    const carried = contexts.find((context) => context.callMediaAlreadyOpened && takeConnectedLine(context));
     if (carried) {
       manager.sendOnUpdateCommunication(carried.id, carried.MDWCallState);
       return;
@@ -125,19 +124,36 @@ function closeAlone(manager: CCommunicationManager, gsmId: number): void {
   manager.sendOnCloseCommunicationEvent('', 0, gsmId);
 }
 
+/** The cellular call is the line of a server call from now on. */
+export function carry(cellular: CGSMConversationContext, context: CConversationContext): void {
+  cellular.callId = context.id;
+  context.gsmId = cellular.gsmId;
+}
+
+/** The phone's cellular line rings for the call, unless it is taken, or an earlier call rings for which it may ring. */
+export function takeRingingLine(context: CConversationContext): boolean {
+  const { manager } = context;
+  const { gsmContext } = manager;
+  const carried = manager.getConversationContext(gsmContext?.callId);
+  if (!gsmContext || gsmContext.isConnected || (carried && carried !== context)) return false;
+  const isRinging = ({ audioFsm, gsmId }: CConversationContext) => !gsmId && /^IncomingRing/.test(audioFsm.current);
+  if (Object.values(manager.conversationContexts).some(isRinging)) return false;
+  carry(gsmContext, context);
+  return true;
+}
+
 /**
  * When the user is on his mobile in a server call, the connected cellular call is its line. Gives whether it becomes so now.
  * The host shows it by itself no longer: it is told so, unless what it hears next of the server call names the cellular one.
  */
-export function takeCellularCall(context: CConversationContext, isNamedNext = false): boolean {
-  const { id, manager } = context;
+export function takeConnectedLine(context: CConversationContext, isNamedNext = false): boolean {
+  const { manager } = context;
   const { gsmContext } = manager;
   if (!gsmContext?.isConnected || gsmContext.isPrivate || context.gsmId || !isOnMobile(context)) return false;
   if (manager.getConversationContext(gsmContext.callId)) return false;
   if (gsmContext.isShown && !isNamedNext) closeAlone(manager, gsmContext.gsmId);
   gsmContext.isShown = false;
-  gsmContext.callId = id;
-  context.gsmId = gsmContext.gsmId;
+  carry(gsmContext, context);
   return true;
 }
 
