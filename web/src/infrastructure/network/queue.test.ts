@@ -109,6 +109,20 @@ test('questions that get no answer leave the commands some of the connections th
   expect(bodies()).toEqual(['action=get_buddy_presence&buddyid=d']);
 });
 
+test('questions of many kinds that get no answer leave the commands a connection, too', () => {
+  const bodies = () => company.requests.splice(0).map(({ body }) => body);
+  const kinds = ['get_buddy_presence', 'get_roster_invites', 'get_deferred_events', 'get_document_list'];
+  for (const kind of [...kinds, 'search_users']) send('zuk', `action=${kind}`);
+  wait(60);
+  expect(bodies()).toHaveLength(4);
+  send('zuk', 'action=control_call');
+  wait(0.1);
+  expect(bodies()).toEqual(['action=control_call']);
+  for (const reply of replies.slice(3)) reply.send(200);
+  wait(0.1);
+  expect(bodies()).toEqual(['action=search_users']);
+});
+
 test('a request without an answer is aborted when its own time is up', () => {
   send('usual');
   send('short', '', 10);

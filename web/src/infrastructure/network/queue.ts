@@ -30,7 +30,10 @@ interface Request {
 const MAX_DELAY = 5;
 const REQ_TIMEOUT = 120;
 const CLIENT_TIMEOUT = 200_000;
-/** Each question that is set aside holds one of the six connections that a browser opens to a server. */
+/**
+ * Each question that is set aside holds one of the six connections that a browser opens to a server. One of another kind may
+ * join these. The event pipe and a command need the others.
+ */
 const MOST_UNANSWERED = 3;
 
 const REFUSALS: Record<number, string> = {
@@ -154,7 +157,8 @@ export class CAjaxQueue {
 
   #takeNext(): Request | undefined {
     const unanswered = [...this.#setAside].flatMap(({ question }) => question ?? []);
-    const isQuick = ({ question = '' }: Request) => !unanswered.includes(question);
+    const isQuick = ({ question }: Request) =>
+      !question || (unanswered.length <= MOST_UNANSWERED && !unanswered.includes(question));
     const isHurried = (request: Request) => !request.isUnhurried;
     const slow = unanswered.length < MOST_UNANSWERED ? this.#waiting : [];
     const next =
