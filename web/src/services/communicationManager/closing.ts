@@ -89,13 +89,16 @@ export class Closing extends ManagerPart<CCommunicationManager> {
   /** A call that the server is still to place is over for the host, and is dropped if it comes. */
   giveUpCall(context: CConversationContext): void {
     context.audioFsm.ev_dropped(true);
-    context.callGivenUp = Date.now();
+    context.callGivenUp = { since: Date.now() };
   }
 
-  /** Whether a leg is of such a call. Where he is on his way in again, he takes it. */
+  /** Whether a leg is of such a call: the first that comes. Where he is on his way in again, he takes it. */
   isGivenUp({ id, callGivenUp }: CConversationContext, leg: CCallLeg): boolean {
     const { manager } = this;
-    return Date.now() - callGivenUp < LETTING_IN && manager.me.hasMade(leg) && !manager.isJoining(id);
+    if (!callGivenUp || Date.now() - callGivenUp.since >= LETTING_IN) return false;
+    if (!manager.me.hasMade(leg) || manager.isJoining(id)) return false;
+    callGivenUp.legId ??= leg.id;
+    return callGivenUp.legId === leg.id;
   }
 
   #staysOut(callId: string): boolean {

@@ -125,8 +125,8 @@ export class CConversationContext extends CUnsubscribeAll {
   requestId: string | undefined;
   firstVideoLegRemoved: boolean | undefined;
   addAudioRequested = false;
-  /** When he has taken a call back that the server was still to place, in milliseconds: it may come after all. */
-  callGivenUp = 0;
+  /** When he has taken a call back that the server was still to place, in milliseconds, and his leg if it came after all. */
+  callGivenUp: { readonly since: number; legId?: string } | undefined;
   joinConferenceRequested = false;
   joinConfWithVideoCapabilityForPyxUser = false;
   automaticAnwserCallForJoinConfRequestIsOnGoing = false;

@@ -51,7 +51,7 @@ export function forgetRequests(context: CConversationContext): void {
   context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = false;
   context.joinConferenceRequested = false;
   context.addAudioRequested = false;
-  context.callGivenUp = 0;
+  context.callGivenUp = undefined;
   context.automaticAnwserCallForJoinConfRequestIsOnGoing = false;
   context.previousCapabilitiesIntoMediaInvitation = {};
 }

@@ -76,6 +76,21 @@ test('a call that the user has given up is over for the host when he opens the m
   expect(manager.getConversationContext('c1')?.mediasStatus).toMatchObject({ audio: false, im: true });
 });
 
+test('whoever has hung up before the server has called him can have himself called at a number at once', async () => {
+  const { manager, company, audio } = await startWriting(BO);
+  company.session.pushTo('al', 'AddIM', 'c1', '', BO, 'Bo', AL, 'Hello', false, 'm1');
+  const control = company.session.answerOf('control_call');
+  company.session.answer('control_call', '');
+  manager.addAudioMedia({ callId: 'c1' }, 'r1');
+  await seconds(1);
+  manager.releaseCall('c1');
+  company.session.answer('control_call', control);
+  manager.addAudioMedia({ callId: 'c1', numberToCall: '030' }, 'r2');
+  await seconds(2);
+  expect(company.conversations.all.get('c1')?.of('audio')).toHaveLength(1);
+  expect(audio()).not.toBe('Idle');
+});
+
 test('the server calls whom it is told at a number, as its rules want it', async () => {
   const { manager, told, company, talkTo, root } = await startWriting(BO, CY);
   const add = (numberToCall: string, LANisUsed?: boolean) =>

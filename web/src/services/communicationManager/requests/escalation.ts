@@ -164,6 +164,8 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     askByRules(manager, numberToCall, refused, (number) => {
       manager.reopen(id);
+      // He takes whichever comes first.
+      manager.needConversationContext(id).callGivenUp = undefined;
       const own = recipient(ownParty(manager), number);
       call.makeCall([{ ...own, type, leader: false, enable_webrtc_compatibility: LANisUsed }]);
     });

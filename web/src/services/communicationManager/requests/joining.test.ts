@@ -451,23 +451,26 @@ test('the softphone does not answer the bridge for whoever has hung up before it
   expect(company.conversations.all.get('conf2')?.of('audio')).toEqual([]);
 });
 
-test('whoever hangs up before the bridge has called, and only reads on, is not called', async () => {
-  const { manager, company, root, told, slowDown } = await startMeeting();
-  const { conversations } = company;
-  slowDown('join_bix_conference', 2);
-  manager.joinMeetingWithAudio('conf1', 'r1');
-  await seconds(0.2);
-  manager.releaseCall('conf1');
-  await seconds(1);
-  root.startedManager('meetingManager')?.joinMeeting({ callId: 'conf1' }, 'r2');
-  await told(() => {}, 5);
-  const meeting = conversations.all.get('conf1');
-  expect([meeting?.of('audio'), meeting?.of('im').length]).toEqual([[], 1]);
-  // Somebody else reaches him.
-  conversations.change(() => void (meeting && company.calls.invite(meeting, AL, BO)));
-  await seconds(1);
-  expect(meeting?.of('audio')).toHaveLength(1);
-});
+test.each([BO, AL])(
+  'whoever hangs up before the bridge has called, and only reads on, is not called until %s calls him',
+  async (creator) => {
+    const { manager, company, root, told, slowDown } = await startMeeting();
+    const { conversations } = company;
+    slowDown('join_bix_conference', 2);
+    manager.joinMeetingWithAudio('conf1', 'r1');
+    await seconds(0.2);
+    manager.releaseCall('conf1');
+    await seconds(1);
+    root.startedManager('meetingManager')?.joinMeeting({ callId: 'conf1' }, 'r2');
+    await told(() => {}, 5);
+    const meeting = conversations.all.get('conf1');
+    expect([meeting?.of('audio'), meeting?.of('im').length]).toEqual([[], 1]);
+    // Somebody else reaches him, or he comes from another device.
+    conversations.change(() => void (meeting && company.calls.invite(meeting, AL, creator)));
+    await seconds(1);
+    expect(meeting?.of('audio')).toHaveLength(1);
+  },
+);
 
 test('a colleague writes to whoever has closed messages that never opened', async () => {
   const { manager, company, isThere, shown } = await startSlowMeeting();
