@@ -113,9 +113,12 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     const { me } = this.manager;
     const { userid = particId, creator, statustype } = Object.fromEntries(readPairs(pairs));
     if (!me.isLogin(String(userid)) || String(statustype).includes('dropped')) return;
-    if (creator && !me.hasMade({ creator: String(creator) }) && this.isClosing(callId)) {
+    const isCalledIn = creator && !me.hasMade({ creator: String(creator) });
+    const context = this.manager.getConversationContext(callId);
+    // At the next connection the call that he has given up would be left, and this one with it.
+    if (isCalledIn && type === 'audio' && context?.callGivenUp) context.hangUpUsingTamsa = 'none';
+    if (isCalledIn && this.isClosing(callId)) {
       this.reopen(callId);
-      const context = this.manager.getConversationContext(callId);
       if (context) showMembers(context);
     } else if (type === 'im' && !this.#awaited.get(callId)?.hasLeft) this.#awaited.delete(callId);
   }

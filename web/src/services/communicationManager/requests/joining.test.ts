@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { PRIVATE } from '../../../../../dev/server/webServices';
-import { type Calling, startAtComputer, startCalling } from '../../../../../dev/testing/calling';
+import { type Calling, startAtComputer, startAtDeskPhone, startCalling } from '../../../../../dev/testing/calling';
 import { logIn, seconds } from '../../../../../dev/testing/middleware';
 import { pyxCompany } from '../../../../../dev/testing/routing';
 
@@ -421,6 +421,22 @@ test('a colleague reaches whoever has hung up before the bridge of the meeting h
   manager.joinMeetingWithAudio('conf2', 'r1');
   manager.releaseCall('conf2');
   await callIn('conf2');
+  expect(audio('conf2')).toBe('IncomingRing');
+});
+
+test('a colleague reaches whoever has hung up during a break, at his desk phone too', async () => {
+  const { manager, company, audio, callIn, root } = await startMeeting(startAtDeskPhone());
+  company.session.answer('join_bix_conference', '');
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  await seconds(1);
+  company.reachable = false;
+  company.session.pipe?.cut();
+  await seconds(5);
+  manager.releaseCall('conf2');
+  await callIn('conf2');
+  company.reachable = true;
+  root.connectManager.checkNetworkConnection();
+  await seconds(10);
   expect(audio('conf2')).toBe('IncomingRing');
 });
 
