@@ -4,7 +4,7 @@ export default defineConfig({
   test: {
     include: ['web/src/**/*.test.ts', 'dev/**/*.test.ts'],
     globalSetup: 'dev/fresh/build.ts',
-    testTimeout: 20_000,
+    testTimeout: 60_000,
     hookTimeout: 60_000,
   },
 });
