@@ -41,6 +41,10 @@ export class Network {
   readonly #open = new Set<() => void>();
   /** The newest one first. */
   #hindrances: { readonly isMeant: Meant; readonly pass: Route }[] = [];
+  /** What has arrived, and the server hasn't come to yet. */
+  readonly #arrived: (() => void)[] = [];
+  #limit: { readonly requestsPerSecond: number } | undefined;
+  #worker: ReturnType<typeof setTimeout> | undefined;
   readonly #answer: Route;
 
   constructor(answer: Route) {
@@ -79,6 +83,40 @@ export class Network {
     return this.#hinder(isMeant, (request, reply) => this.#pass(request, { ...reply, send: reply.cut }));
   }
 
+  /**
+   * The server is busy: it works through all that arrives one after the other, so many requests a second, those whose clients
+   * have gone, too. An answer that stays open holds up no other. With 0 the server stands still: what arrives meanwhile waits
+   * for the next limit, which takes the place of this one, or for its end. Returns what ends it.
+   */
+  limit(requestsPerSecond: number): () => void {
+    const added = { requestsPerSecond };
+    this.#workAt(added);
+    return () => {
+      if (this.#limit === added) this.#workAt(undefined);
+    };
+  }
+
+  #workAt(limit: { readonly requestsPerSecond: number } | undefined): void {
+    this.#limit = limit;
+    clearTimeout(this.#worker);
+    this.#worker = undefined;
+    this.#workOn();
+  }
+
+  #workOn(): void {
+    if (!this.#limit) {
+      while (this.#arrived.length) this.#arrived.shift()?.();
+      return;
+    }
+    const { requestsPerSecond } = this.#limit;
+    if (this.#worker || !this.#arrived.length || !requestsPerSecond) return;
+    this.#worker = setTimeout(() => {
+      this.#worker = undefined;
+      this.#arrived.shift()?.();
+      this.#workOn();
+    }, 1000 / requestsPerSecond);
+  }
+
   #hinder(isMeant: Meant = () => true, pass: Route): () => void {
     const added = { isMeant, pass };
     this.#hindrances.unshift(added);
@@ -111,7 +149,10 @@ export class Network {
       write: (piece) => unlessSwallowed(() => reply.write(piece)),
       end: () => unlessSwallowed(() => reply.end()),
     };
-    unlessSwallowed(() => this.#answer(request, heard));
+    unlessSwallowed(() => {
+      this.#arrived.push(() => this.#answer(request, heard));
+      this.#workOn();
+    });
   }
 
   /** A phone on this network, in memory: each way takes 1 ms of the clock that the test drives. */
@@ -190,7 +231,7 @@ export class CompanyServer extends Network {
             write: (piece) => response.write(piece),
             end: () => response.end(),
             cut: () => response.destroy(),
-            onGone: (step) => response.on('close', step),
+            onGone: (step) => (response.destroyed ? step() : response.on('close', step)),
           },
         );
       });

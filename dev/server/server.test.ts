@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { HttpAnswer, HttpClient, HttpRequest } from '../../web/src/platform';
 import { nodeHttp } from '../../web/src/platform/node';
 import { CompanyServer, type Reply } from '.';
@@ -105,4 +105,42 @@ test('an aborted request reports nothing, and the server sees it go', async () =
   call?.abort();
   await gone;
   expect(reports).toEqual([]);
+});
+
+test('a busy server works through all that has arrived, though its client has gone or it has stood still', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const busy = new CompanyServer();
+  const begin = Date.now();
+  /** What the server has come to, and when. */
+  const done: string[] = [];
+  busy.route('/', ({ path }, reply) => {
+    done.push(`${path.slice(1)} ${((Date.now() - begin) / 1000).toFixed(1)}`);
+    // The pipe stays open.
+    if (path !== '/pipe') reply.send(200);
+  });
+  const client = busy.client();
+  const answered = vi.fn();
+  const send = (...names: string[]) => {
+    for (const name of names) client.send({ method: 'GET', url: `https://uc/${name}`, timeout: 2500 }, answered);
+  };
+  const wait = (seconds: number) => vi.advanceTimersByTime(seconds * 1000);
+  const endLimit = busy.limit(1);
+  send('pipe', 'a', 'late');
+  wait(10);
+  expect(done.splice(0)).toEqual(['pipe 1.0', 'a 2.0', 'late 3.0']);
+  expect(answered.mock.calls.map(([{ status }]) => status)).toEqual([200, 0, 0]);
+  const endStandstill = busy.limit(0);
+  endLimit();
+  send('b', 'c', 'd');
+  wait(10);
+  expect(done).toEqual([]);
+  const endNext = busy.limit(2);
+  endStandstill();
+  wait(1);
+  expect(done.splice(0)).toEqual(['b 20.5', 'c 21.0']);
+  endNext();
+  send('e');
+  wait(0.1);
+  expect(done).toEqual(['d 21.0', 'e 21.0']);
 });
