@@ -96,18 +96,21 @@ test('where a question gets no answer, others of its kind let the commands past'
   expect(actions()).toEqual(['get_buddy_presence&c', 'get_buddy_presence&d']);
 });
 
-test('questions that get no answer leave the commands some of the connections that a browser opens', () => {
-  const bodies = () => company.requests.splice(0).map(({ body }) => body);
-  for (const id of ['a', 'b', 'c', 'd', 'e']) send('zuk', `action=get_buddy_presence&buddyid=${id}`);
-  wait(60);
-  expect(bodies()).toHaveLength(3);
-  send('zuk', 'action=control_call');
-  wait(0.1);
-  expect(bodies()).toEqual(['action=control_call']);
-  for (const reply of replies.slice(2)) reply.send(200);
-  wait(0.1);
-  expect(bodies()).toEqual(['action=get_buddy_presence&buddyid=d']);
-});
+test.each(['get_buddy_presence&buddyid', 'display&display=history&output=text&callid'])(
+  'questions that get no answer leave the commands some of the connections that a browser opens: %s',
+  (question) => {
+    const bodies = () => company.requests.splice(0).map(({ body }) => body);
+    for (const id of ['a', 'b', 'c', 'd', 'e']) send('zuk', `action=${question}=${id}`);
+    wait(60);
+    expect(bodies()).toHaveLength(3);
+    send('zuk', 'action=control_call');
+    wait(0.1);
+    expect(bodies()).toEqual(['action=control_call']);
+    for (const reply of replies.slice(2)) reply.send(200);
+    wait(0.1);
+    expect(bodies()).toEqual([`action=${question}=d`]);
+  },
+);
 
 test('questions of many kinds that get no answer leave the commands a connection, too', () => {
   const bodies = () => company.requests.splice(0).map(({ body }) => body);

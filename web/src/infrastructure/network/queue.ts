@@ -6,7 +6,8 @@ import { elapsedSince } from '../timers';
 import { isUnhurried } from '../unhurried';
 import type { PublicInfo } from './forms';
 
-type Reason = 'onreadystatechange' | 'error' | 'abort' | 'clearAllInProgress';
+/** Aborted is what has had no answer in its time, or is cleared away. */
+export type Reason = 'onreadystatechange' | 'error' | 'abort' | 'clearAllInProgress';
 /** An empty text, false and a reason after a failure. */
 type Completion<A> = (answer: A | '', success: boolean, reason: Reason) => void;
 
@@ -31,10 +32,12 @@ const MAX_DELAY = 5;
 const REQ_TIMEOUT = 120;
 const CLIENT_TIMEOUT = 200_000;
 /**
- * Each question that is set aside holds one of the six connections that a browser opens to a server. One of another kind may
- * join these. The event pipe and a command need the others.
+ * Each question that is set aside holds one of the six connections that a browser opens to a server. The event pipe and a
+ * command need the others.
  */
-const MOST_UNANSWERED = 3;
+const MOST_UNANSWERED = 4;
+/** The rank of a question that can't be sent before another one is answered. */
+const MUST_WAIT = Number.POSITIVE_INFINITY;
 
 const REFUSALS: Record<number, string> = {
   401: 'authorization is missing',
@@ -155,17 +158,15 @@ export class CAjaxQueue {
     );
   }
 
+  /** The first one of the lowest rank. */
   #takeNext(): Request | undefined {
     const unanswered = [...this.#setAside].flatMap(({ question }) => question ?? []);
-    const isQuick = ({ question }: Request) =>
-      !question || (unanswered.length <= MOST_UNANSWERED && !unanswered.includes(question));
-    const isHurried = (request: Request) => !request.isUnhurried;
-    const slow = unanswered.length < MOST_UNANSWERED ? this.#waiting : [];
-    const next =
-      this.#waiting.find((request) => isHurried(request) && isQuick(request)) ??
-      this.#waiting.find(isQuick) ??
-      slow.find(isHurried) ??
-      slow[0];
+    let next: Request | undefined;
+    let lowest = MUST_WAIT;
+    for (const request of this.#waiting) {
+      const rank = rankOf(request, unanswered);
+      if (rank < lowest) [next, lowest] = [request, rank];
+    }
     if (next) this.#waiting.splice(this.#waiting.indexOf(next), 1);
     return next;
   }
@@ -208,10 +209,19 @@ export class CAjaxQueue {
   }
 }
 
+/** A question of a kind that is unanswered ranks behind all else, and what nobody waits for behind what somebody does. */
+function rankOf({ question, isUnhurried }: Request, unanswered: readonly string[]): number {
+  const isRepeated = question !== undefined && unanswered.includes(question);
+  // The last one may only be of another kind.
+  const most = isRepeated ? MOST_UNANSWERED - 1 : MOST_UNANSWERED;
+  if (question !== undefined && unanswered.length >= most) return MUST_WAIT;
+  return (isRepeated ? 2 : 0) + (isUnhurried ? 1 : 0);
+}
+
 /** The conferencing interface has one address for all questions. */
 function questionIn(url: string, params: string | FormData): string | undefined {
   if (url.endsWith('/cgi-bin/bix')) return 'bix';
-  return /^action=((?:get|search)_\w+)/.exec(bodyText(params))?.[1];
+  return /^action=((?:get|search)_\w+|display&display=history\b)/.exec(bodyText(params))?.[1];
 }
 
 function describe({ id, url, params }: Request): string {
