@@ -5,6 +5,7 @@ import type { Reply } from './server';
 import { line } from './server/sessionServer';
 import { ADDRESS, type Session, startSession, wait } from './testing/session';
 
+let company: Session['company'];
 let session: Session['session'];
 let server: Session['server'];
 let told: Session['told'];
@@ -19,7 +20,7 @@ const refuse = (_command: unknown, reply: Reply) => reply.send(500);
 
 describe('under a fake clock', () => {
   beforeEach(async () => {
-    ({ session, server, told } = await startSession());
+    ({ company, session, server, told } = await startSession());
     getErrorHandler(server);
   });
   afterEach(() => vi.useRealTimers());
@@ -77,6 +78,35 @@ describe('under a fake clock', () => {
     expect([told.pop(), session.count('signin')]).toEqual([BREAK, 2]);
     wait(2);
     expect([told.pop(), session.count('signin')]).toEqual([['onLogin', true], 3]);
+  });
+
+  test.each([
+    [6, 30],
+    [20, 90],
+    [30, 120],
+  ])('a broken pipe is repaired where each answer takes %d s', (delay, atMost) => {
+    signIn();
+    company.delayRequests(delay);
+    session.pipe?.cut();
+    wait(atMost);
+    expect([told.at(-1), session.count('signin')]).toEqual([['onLogin', true], 2]);
+  });
+
+  test('one question at a time waits for a busy server, and a new one when the network may have changed', () => {
+    signIn();
+    const begin = Date.now();
+    const asked: number[] = [];
+    session.answer('display', ({ request }, reply) => {
+      if (request.method === 'GET') asked.push(Math.round((Date.now() - begin) / 1000));
+      if (asked.length > 3) setTimeout(() => reply.send(200, 'SIP/2.0 400 Bad SIP'), 20_000);
+    });
+    session.pipe?.cut();
+    wait(250);
+    server.doKeepAliveQAD();
+    wait(350);
+    // The last ones are refused after 20 s each.
+    expect(asked).toEqual([21, 215, 265, 465, 500, 535, 570]);
+    expect(session.count('signin')).toBe(1);
   });
 
   test('keep-alive messages hold the session for days', () => {
@@ -139,6 +169,7 @@ describe('under a fake clock', () => {
     ['during the last wait for a keep-alive', nothing, () => wait(190)],
     ['while a repair waits', nothing, cut],
     ['while a repair asks', () => session.answer('display', silence), () => [cut(), wait(6)]],
+    ['while a repair waits for a busy server', () => session.answer('display', late(20)), () => [cut(), wait(22)]],
     ['while a restore is planned', nothing, () => session.push('HandleError', 'not_signed_in')],
   ])('after a sign-out %s, nothing signs in again', (_name, prepare, goOn) => {
     prepare();

@@ -1,8 +1,8 @@
-import { type HttpAnswer, platform } from '../../platform';
+import { type HttpAnswer, type HttpCall, platform } from '../../platform';
 import { guard } from '../operation';
 import { browser } from '../utils';
 import { encodeValue } from './forms';
-import { CAjaxQueue } from './queue';
+import { CAjaxQueue, type Reason } from './queue';
 import type { Session } from './session';
 import type { CNetDebug } from './statistics';
 
@@ -37,7 +37,7 @@ export class Commands {
   }
 
   send(
-    callback: Answer | undefined,
+    callback: ((text: string, success: boolean, reason: Reason) => void) | undefined,
     api: Channel,
     action: string,
     params: string | FormData = '',
@@ -54,13 +54,26 @@ export class Commands {
           this.#session.log(`CNetwork::send() ${api} ${action} failed : ${reason}`);
           if (reason !== 'abort') this.#onFailure();
         }
-        const refused = api === 'zuk' && text.startsWith('SIP/2.0 400 Bad SIP');
-        callback?.(refused ? '' : text, success && !refused);
+        const refused = api === 'zuk' && isRefusal(text);
+        callback?.(refused ? '' : text, success && !refused, reason);
       },
       url,
       body,
       'text',
       timeout,
+    );
+  }
+
+  /** Asks whether the server is there, beside the queue. */
+  probe(callback: (isThere: boolean) => void, seconds: number): HttpCall {
+    const url = `${this.domain}/zuk?action=display&display=none`;
+    this.#session.log(`CNetwork::probe() ${url}`);
+    return platform().http.send(
+      { method: 'GET', url, headers: this.queue.sessionHeaders(), cookies: true, timeout: seconds * 1000 },
+      guard(this.#session, 'probe_callback', ({ status, statusText, text }: HttpAnswer) => {
+        this.#session.log(`CNetwork::probe() answer : ${status} ${statusText}`);
+        callback(status >= 200 && status < 300 && !isRefusal(text));
+      }),
     );
   }
 
@@ -108,6 +121,11 @@ export class Commands {
       }),
     );
   }
+}
+
+/** The session server refuses with an HTTP status that tells of success. */
+function isRefusal(text: string): boolean {
+  return text.startsWith('SIP/2.0 400 Bad SIP');
 }
 
 /** The server that the start page names, until the connection manager knows better. */

@@ -1,4 +1,4 @@
-import { platform } from '../../platform';
+import { type HttpCall, platform } from '../../platform';
 import { digits, MONTHS } from '../dates';
 import type { CDebug } from '../debug';
 import { logger } from '../logging';
@@ -13,6 +13,7 @@ import { FramePipe } from './frame';
 import { GuestSignIn } from './guest';
 import { KeepAlive } from './keepAlive';
 import { type Dispatcher, Messages } from './messages';
+import type { Reason } from './queue';
 import { type RepairReason, Session, type SignInArguments } from './session';
 import { CNetDebug } from './statistics';
 
@@ -27,6 +28,7 @@ const ANNOUNCED: readonly RepairReason[] = ['timeout', 'socket_broken', 'siAjax:
 /** Seconds. */
 const SIGN_IN_TIMEOUT = 40;
 const REPAIR_PROBE_TIMEOUT = 10;
+const PATIENT_PROBE_TIMEOUT = 170;
 
 /**
  * The session with the session server: signs in and out, and repairs a broken pipe. The other ideas have units of their
@@ -44,6 +46,8 @@ export class CNetwork {
   readonly #frame: FramePipe | undefined;
   #backgroundMode = false;
   #repairIndex = 0;
+  /** Outlasts the attempts of a repair. */
+  #patientProbe: HttpCall | undefined;
 
   constructor(dispatcher: Dispatcher, debug?: CDebug) {
     const repair = (reason: RepairReason) => this.#repair(reason);
@@ -99,10 +103,10 @@ export class CNetwork {
 
   send(callback: Answer | undefined, api: Channel, action: string, params?: string | FormData, timeout?: number): void {
     const onAnswer: Answer = (text, success) => {
-      this.#keepAlive.keepConferencing();
+      if (api === 'bix') this.#keepAlive.keepConferencing();
       callback?.(text, success);
     };
-    this.#commands.send(callback && api === 'bix' ? onAnswer : callback, api, action, params, timeout);
+    this.#commands.send(callback && onAnswer, api, action, params, timeout);
   }
 
   formAddress(action: string): string {
@@ -118,6 +122,7 @@ export class CNetwork {
     const [username, password, , confParams, , callerInformations] = args;
     keepPassword(password);
     this.#log(`CNetwork::logIn() called from ${callerInformations?.calledFrom}`);
+    this.#endPatientProbe();
     this.#stop();
     // What an older session still had to say would be taken for the new one's.
     this.#pipe.kill("Close the previous connection if it's still open.");
@@ -290,6 +295,8 @@ export class CNetwork {
     this.#keepAlive.restart(keepAliveTime);
   }
   pingQadConnection(cb?: () => void): void {
+    // The phone's network may have changed: what was sent over the former one gets no answer.
+    this.#endPatientProbe();
     this.#keepAlive.ping(cb);
   }
   cancelPingQadTimer(): void {
@@ -315,6 +322,7 @@ export class CNetwork {
 
   breakAndDoNotRepairEventPipe(eventReason = 'eventPipe_Manualy_Stopped'): void {
     this.#log(`CNetwork::breakAndDoNotRepairEventPipe() ${eventReason}`);
+    this.#endPatientProbe();
     this.#stop();
     this.#pipe.kill('breakAndDoNotRepairEventPipe');
     this.#messages.simulate('EndSession', eventReason);
@@ -363,20 +371,39 @@ export class CNetwork {
     this.#repairIndex++;
     this.#statistics?.updateRelogin();
     this.#frame?.watch(false);
-    const onAnswer = this.#session.later('repair_callback', (_text: string, success: boolean) => {
+    const onAnswer = (_text: string, success: boolean, reasonOfFailure: Reason) => {
       this.#log(`${label} the server ${success ? 'answers, sign in again' : "doesn't answer"}`);
-      if (!success) {
-        this.#session.allowRepair(true);
-        this.#repair(reason);
-      } else if (this.#session.guest) {
-        // The conference has called the guest's phone already.
-        const [username, password, pushParams, confParams, ...others] = this.#session.guest;
-        this.logIn(username, password, pushParams, confParams && { ...confParams, phone: '' }, ...others);
-      } else {
-        this.logIn(undefined, undefined, undefined, undefined, undefined, { calledFrom: 'repair - local_login' });
+      if (success) {
+        this.#signInAgain();
+        return;
       }
-    });
-    this.send(onAnswer, 'zuk', 'display', 'display=none', REPAIR_PROBE_TIMEOUT);
+      if (reasonOfFailure === 'abort') this.#probePatiently();
+      this.#session.allowRepair(true);
+      this.#repair(reason);
+    };
+    const probed = this.#session.later('repair_callback', onAnswer);
+    this.#commands.send(probed, 'zuk', 'display', 'display=none', REPAIR_PROBE_TIMEOUT);
+  }
+
+  #signInAgain(): void {
+    if (this.#session.guest) {
+      // The conference has called the guest's phone already.
+      const [username, password, pushParams, confParams, ...others] = this.#session.guest;
+      this.logIn(username, password, pushParams, confParams && { ...confParams, phone: '' }, ...others);
+    } else this.logIn(undefined, undefined, undefined, undefined, undefined, { calledFrom: 'repair - local_login' });
+  }
+
+  /** A busy server answers too late for the probes: one more waits for it, while they go on. */
+  #probePatiently(): void {
+    this.#patientProbe ??= this.#commands.probe((isThere) => {
+      this.#patientProbe = undefined;
+      if (isThere && this.#session.stage === 'repairing') this.#signInAgain();
+    }, PATIENT_PROBE_TIMEOUT);
+  }
+
+  #endPatientProbe(): void {
+    this.#patientProbe?.abort();
+    this.#patientProbe = undefined;
   }
 
   #log(text: string): void {
