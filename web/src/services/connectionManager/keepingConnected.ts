@@ -45,6 +45,7 @@ export class KeepingConnected extends ManagerPart<CQORConnectMgr> {
       if (isLoggingInAgain(zuk.state)) return;
       library.zukProtocol.doKeepAliveZUK();
       library.server.doKeepAliveQAD(() => logger.info(this.logCategory, 'the session server has been tried'));
+      this.manager.root.participantManager.renewOverduePresences();
     };
     networkTimer._setTimeout(this.#connection.handler('checkNetworkConnection', check), NETWORK_CHECK_DELAY);
   }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { Company } from '../../../../../dev/server/company';
 import { Refusal } from '../../../../../dev/server/webServices';
 import { type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
@@ -54,6 +54,19 @@ test('a presence is followed until nobody wants it any more', async () => {
   expect([bo?.presence, people.isPresenceSubscribed(BO)]).toEqual([undefined, false]);
   await seconds(900);
   expect(news().asked).toEqual([]);
+});
+
+test('a phone that wakes asks again for the presences that are overdue, and for no others', async () => {
+  people.subscribePresence({ userid: BO });
+  await seconds(1);
+  news();
+  const wakeAfter = async (minutes: number) => {
+    vi.setSystemTime(Date.now() + minutes * 60_000);
+    al.root.connectManager.checkNetworkConnection();
+    await seconds(10);
+    return news().asked;
+  };
+  expect([await wakeAfter(10), await wakeAfter(10), await wakeAfter(0)]).toEqual([[], [`${BO} 900`], []]);
 });
 
 test('only colleagues are asked for who are no favourites, and all of them again after a break', async () => {

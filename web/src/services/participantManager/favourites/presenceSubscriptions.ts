@@ -24,6 +24,8 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
   /** Who follows whom, by `userIdKey`. */
   readonly #followers = new Map<string, Set<string>>();
   #renewal: ReturnType<typeof setTimeout> | undefined;
+  /** When it is due, in milliseconds since 1970. */
+  #renewalDue = 0;
 
   override forgetUser(): void {
     this.#followers.clear();
@@ -103,6 +105,11 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     });
   }
 
+  /** A phone that sleeps stops its timers, and the server has stopped telling by the time it wakes. */
+  renewOverduePresences(): void {
+    if (this.#renewal && Date.now() > this.#renewalDue) this.requestPresenceFromQad();
+  }
+
   /** A new session of the server knows of no subscription. */
   reloadSubcribePresenceRequest(): void {
     if (this.#followers.size) this.#renewIn(RESTART);
@@ -152,6 +159,7 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
   /** In so many seconds, in place of the time that was set before. Without a delay there is no renewal. */
   #renewIn(delay?: number): void {
     clearTimeout(this.#renewal);
+    this.#renewalDue = Date.now() + (delay ?? 0) * 1000;
     this.#renewal = delay === undefined ? undefined : setTimeout(() => this.requestPresenceFromQad(), delay * 1000);
   }
 
