@@ -135,6 +135,24 @@ test.each([
   expect(people.getInfoParticipant('000491702')?.login).not.toBe('bo');
 });
 
+test.each([
+  ['leads to him again, though the phone has met who shares his desk', '+491703', 'bo'],
+  ['that has passed to a colleague stays the colleague’s', '+491701', 'cy'],
+])("a favourite's mobile %s", async (_name, companyMobile, owner) => {
+  const { company } = al;
+  people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });
+  await seconds(1);
+  company.people.hire('cy', { companyMobile });
+  company.people.hire('dee', { officePhone: '5001' });
+  for (const userid of ['dee@example.com', 'cy@example.com']) people.party(userid);
+  await seconds(1);
+  for (const name of ['Bo', 'Bob']) {
+    company.session.pushTo('al', 'UpdateBuddyData', BO, 'wuz', `firstName=${name}`);
+    await seconds(1);
+  }
+  expect(people.getInfoParticipant('000491701')?.login).toBe(owner);
+});
+
 test('a number is kept as a favourite, and becomes somebody met when it goes', async () => {
   people.party('000491234567');
   await seconds(1);
