@@ -32,9 +32,9 @@ export function serveContacts(
   });
   services.soap('ZukContactProfile', 'getContactProfile', ({ body }) => {
     const id = text('value')(body);
-    const person = services.people.find(id);
     const field = ID_TYPES[text('type')(body)];
-    if (!person || !field || !isSame(person[field], id)) return new Refusal('ERROR_UNKNOWN_CONTACT', `Nobody is ${id}`);
+    const person = field && id && [...services.people.values()].find((other) => isSame(other[field], id));
+    if (!person) return new Refusal('ERROR_UNKNOWN_CONTACT', `Nobody is ${id}`);
     const mask = find('mask', body);
     return Object.fromEntries(Object.entries(person).filter(([field]) => flag(field)(mask)));
   });

@@ -107,10 +107,23 @@ export function userIdKey(userid: string): string {
   return userid.includes('@') && !userid.startsWith('sip:') ? userid.toLowerCase() : userid;
 }
 
+/**
+ * A login as the text by which its owner is looked up: one of digits would be taken for a number. Hosts, servers and the store
+ * get the login itself.
+ */
+export function loginText<T extends string | undefined>(login: T): T | string {
+  return login && isPhoneNumber(login) ? login + LOGIN_SUFFIX : login;
+}
+
 /** What a text is that names somebody. Only its form tells, so that the same text always leads to the same person. */
 export function identityOf(text: string): Identity {
   const at = text.indexOf(LOGIN_SUFFIX);
   if (at >= 0 && at === text.length - LOGIN_SUFFIX.length) return { kind: 'loginName', text: text.slice(0, at) };
   if (text.includes('@')) return { kind: 'userid', text: userIdKey(text) };
   return { kind: isPhoneNumber(text) ? 'phoneNumber' : 'loginName', text };
+}
+
+/** The text that leads to this identity, and to no other. */
+export function textOf({ kind, text }: Identity): string {
+  return userIdKey(kind === 'loginName' ? loginText(text) : text);
 }

@@ -5,6 +5,7 @@ import { logger } from '../../infrastructure/logging';
 import { fill } from '../../infrastructure/model/fill';
 import { guard, operation } from '../../infrastructure/operation';
 import type { ComLogRecord, RemoteParty } from '../../infrastructure/records/comLog';
+import { loginText } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantInfo } from '../participantManager';
 import type { CHistoryManager } from '.';
@@ -105,8 +106,12 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       Object.assign(item, { acknowledged, answered, outgoing });
       // Of a call that was picked up the reason says nothing without him for whom it was.
       if (reason && (reason !== 'PICKUP' || initialCalled)) item.reason = reason;
-      item.initialCalled = participantManager.party(initialCalled?.id?.phoneNumber, initialCalled?.id?.loginName);
-      item.participantWhoFinallyAnswered = participantManager.party(answering?.phoneNumber, answering?.login);
+      const { phoneNumber, loginName } = initialCalled?.id ?? {};
+      item.initialCalled = participantManager.party(phoneNumber, loginText(loginName));
+      item.participantWhoFinallyAnswered = participantManager.party(
+        answering?.phoneNumber,
+        loginText(answering?.login),
+      );
       item.isMissed = [acknowledged, outgoing, answered].every((flag) => flag === 'false');
       item.participants = remoteParties.flatMap((party) => this.#participantOf(party, id) ?? []);
       if (remoteParties.length) this.#makeMeeting(item, record);

@@ -1,5 +1,6 @@
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
+import { loginText } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantJson } from '../participantManager';
 import type { CHistoryManager } from '.';
@@ -41,7 +42,7 @@ export class Sending extends ManagerPart<CHistoryManager> {
     const { manager } = this;
     const { participantManager, systemManager } = manager.root;
     const current = (party: CParticipant) =>
-      participantManager.party(party.userid, party.phoneNumber, party.login) ?? party;
+      participantManager.party(party.userid, party.phoneNumber, loginText(party.login)) ?? party;
     item.participants = item.participants.map(current);
     for (const role of FURTHER_PARTIES) if (item[role]) item[role] = current(item[role]);
     const json = manager.jsonSerialize(item);
@@ -69,7 +70,7 @@ export class Sending extends ManagerPart<CHistoryManager> {
     logger.warn(this.logCategory, `The item ${item.id} waits for ${login}`);
     const { participantManager } = this.manager.root;
     if (time === LOOK_AGAIN) {
-      participantManager.getParticipant({ login }, undefined, (party) => {
+      participantManager.getParticipant({ login: loginText(login) }, undefined, (party) => {
         if (!party) logger.warn(this.logCategory, `Nobody is known as ${login}`);
       });
     }
@@ -77,7 +78,7 @@ export class Sending extends ManagerPart<CHistoryManager> {
     this.manager.later(WAIT, 'sendNewHistoryItemEvent', () => {
       // It may have gone, or been replaced.
       if (this.manager.historyLog[item.id] !== item) return;
-      item[role] = participantManager.getParticipant({ login });
+      item[role] = participantManager.party(loginText(login));
       this.sendNewHistoryItemEvent(item);
     });
     return true;

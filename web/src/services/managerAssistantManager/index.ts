@@ -6,6 +6,7 @@ import { guard, operation } from '../../infrastructure/operation';
 import { Undertaking } from '../../infrastructure/undertaking';
 import type { Disconnect } from '../connectionEvents';
 import type { ErrorPayload } from '../errorsHandler';
+import { loginText } from '../identity';
 import { CManager } from '../manager';
 import { withParts } from '../managerParts';
 import type { CParticipant, ParticipantJson } from '../participantManager';
@@ -134,7 +135,7 @@ export class CManagerAssistantManager extends withParts(CManager<typeof EVENTS>,
   }
 
   find(login: string): CParticipant | undefined {
-    return this.isOwn(login) ? this.own : this.root.participantManager.party(bareLogin(login));
+    return this.isOwn(login) ? this.own : this.root.participantManager.party(loginText(bareLogin(login)));
   }
 
   serialize(party: CParticipant | undefined): ParticipantJson | undefined {

@@ -2,6 +2,7 @@ import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import type { AnsweredErrorFirst } from '../../infrastructure/outcome';
 import { runningOperation } from '../../infrastructure/runningOperations';
+import { loginText } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantJson } from '../participantManager';
 import type { CManagerAssistantManager } from '.';
@@ -101,7 +102,9 @@ export class HostRequests extends ManagerPart<CManagerAssistantManager> {
     logger.warn(manager.logCategory, `${runningOperation()?.name}() should not be used any more`);
     const known = (login: string) => {
       const { participantManager } = manager.root;
-      const party = manager.isOwn(login) ? manager.own : participantManager.getInfoParticipant(bareLogin(login));
+      const party = manager.isOwn(login)
+        ? manager.own
+        : participantManager.getInfoParticipant(loginText(bareLogin(login)));
       if (!party) logger.warn(manager.logCategory, `Nobody is known by the login ${login}`);
       return (party && manager.serialize(party)) ?? null;
     };

@@ -100,7 +100,7 @@ export class CParticipantManager extends withParts(CManager<typeof EVENTS>, part
   readonly additionalNumbers = keyedRecord<string>();
   /** From a further address (`userIdKey`) to the user id. */
   readonly additionalFederatedIM = keyedRecord<string>();
-  /** Those who are being looked for, by what they are looked for with (`userIdKey`). */
+  /** Those who are being looked for, by what they are looked for with (`textOf`). */
   readonly pendingParticipants = keyedRecord<CParticipant>();
   /** What the address book has of them, by any of their keys. */
   readonly nativeUsersByParticipantId = keyedRecord<CNativeUser>();

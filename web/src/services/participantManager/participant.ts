@@ -167,7 +167,7 @@ interface Keeper {
 export class CParticipant implements Details {
   static keeper: Keeper;
 
-  /** Unless it is a user's address, compare it exactly as it stands. */
+  /** Unless it is a user's address, compare it exactly as it stands. Whoever has but a login of digits has none. */
   id: string;
   phoneNumber?: string;
   canonicalNumber?: string;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../dev/server/webServices';
-import { logIn, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import { logIn, newFolder, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import type { CallEntry } from './identification/callParty';
 import type { PartyIdentity } from './identification/resolution';
@@ -83,6 +83,32 @@ test('a favourite who comes with a number that only the directory knows is looke
   expect(heard().at(-1)).toEqual(['participantUpdate', BO, 'USER']);
   expect(people.party('4711')).toMatchObject({ userid: BO, isFavourite: true });
   expect(heard()).toEqual([]);
+});
+
+test('a login that nobody has leads to nobody, though it is an extension', async () => {
+  const folder = newFolder();
+  const { company } = al;
+  const begin = async () => {
+    al = await startSignedIn('participantManager', { company, folder });
+    people = al.root.participantManager;
+    await seconds(1);
+    al.events();
+  };
+  await begin();
+  people.party('5001');
+  await seconds(1);
+  al.events();
+  const found = vi.fn();
+  const stranger = { type: 'UNKNOWN', login: '5001', userid: undefined, phoneNumber: undefined };
+  for (const events of [['participantAdd', 'participantUpdate', 'participantUpdate'], []]) {
+    people.getParticipant({ login: '5001@localdomain' }, undefined, found);
+    await seconds(1);
+    expect(heard().map(([event]) => event)).toEqual(events);
+    expect(people.party('5001@localdomain')).toMatchObject(stranger);
+  }
+  expect(found.mock.calls).toMatchObject([[stranger]]);
+  await begin();
+  expect(people.getInfoParticipant('5001')?.login).toBe('bo');
 });
 
 test('whom the directory could not tell is asked for again, and a stranger is not', async () => {

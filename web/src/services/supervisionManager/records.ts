@@ -7,6 +7,7 @@ import type {
   SupervisedCall,
   SupervisedUser,
 } from '../../infrastructure/records/groups';
+import { loginText } from '../identity';
 import { ManagerPart } from '../managerParts';
 import type { CParticipant, ParticipantJson } from '../participantManager';
 import type { CSupervisionManager } from '.';
@@ -222,7 +223,7 @@ export class CSupervisionUser extends ManagerPart<CSupervisionManager> {
 
   @operation('user')
   setSupervisionUser({ login, groupId, dynState }: SupervisedUser): void {
-    this.member = this.manager.root.participantManager.party(login);
+    this.member = this.manager.root.participantManager.party(loginText(login));
     this.groupId = groupId;
     this.dynamicState.setSupervisionDynState(dynState);
   }

@@ -1,7 +1,7 @@
 import { operation } from '../../../infrastructure/operation';
 import { randomIntFromInterval } from '../../../infrastructure/utils';
 import type { CallBackRequest } from '../../../infrastructure/ZUK/ZUKCallBackRequest';
-import { isSameParty } from '../../identity';
+import { isSameParty, loginText } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import type { CallbackWish } from '../events';
@@ -96,13 +96,13 @@ export class CallbackRequests extends ManagerPart<CCommunicationManager> {
     const { participantManager } = manager.root;
     const known = manager.comMgr_callbackRequestsList;
     const told = requests.flatMap(({ type: cbrType, phoneNumber, login }): CallbackWish[] => {
-      const requester = participantManager.party(phoneNumber, login);
+      const requester = participantManager.party(phoneNumber, loginText(login));
       const requesterParticipant = requester && participantManager.serializeParticipant(requester);
       return requesterParticipant ? [{ cbrType, requesterParticipant }] : [];
     });
     /** The servers may have said since who somebody is. */
     const isOne = ({ requesterParticipant: { userid, phoneNumber, login } }: CallbackWish, other: CallbackWish) =>
-      isSameParty(participantManager.party(userid, phoneNumber, login), other.requesterParticipant);
+      isSameParty(participantManager.party(userid, phoneNumber, loginText(login)), other.requesterParticipant);
     for (const callbackAdded of told) {
       if (Object.values(known).some((wish) => isOne(wish, callbackAdded))) continue;
       const { userid, phoneNumber, login } = callbackAdded.requesterParticipant;

@@ -1,4 +1,5 @@
 import { fill } from '../../../infrastructure/model/fill';
+import { loginText } from '../../identity';
 import type { ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
 import { askCallable, cleanSpeedDial } from './callableNumbers';
@@ -92,7 +93,7 @@ function mobileOf(manager: CCommunicationManager, party: RemoteParty): string {
 
 function knownParty({ root }: CCommunicationManager, { participant }: RemoteParty) {
   const { userid, login, phoneNumber } = participant ?? {};
-  const names = [userid, login, phoneNumber].filter((name) => name);
+  const names = [userid, loginText(login), phoneNumber].filter((name) => name);
   return names.map((name) => root.participantManager.getInfoParticipant(name)).find((known) => known);
 }
 

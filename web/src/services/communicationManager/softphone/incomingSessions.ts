@@ -1,7 +1,7 @@
 import { present } from '../../../infrastructure/data';
 import { logger } from '../../../infrastructure/logging';
 import { codeOf, LegCode } from '../../../infrastructure/model/conversation';
-import { getNickname, isPhoneNumber } from '../../identity';
+import { getNickname, isPhoneNumber, loginText } from '../../identity';
 import type { ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
 import { acceptCallBack } from '../audio/serverCallsUser';
@@ -226,7 +226,7 @@ function managerCalled(
   record: CLocalSIPConversationContext,
 ): ParticipantJson | undefined {
   if (!managerCalledLogin || managerCalledLogin === me.local.participant?.login) return undefined;
-  const called = root.participantManager.party(managerCalledLogin);
+  const called = root.participantManager.party(loginText(managerCalledLogin));
   if (!called) return undefined;
   record.initialCalled = called.phoneNumber;
   record.sip_managerAssistantCase = true;

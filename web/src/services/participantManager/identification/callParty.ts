@@ -5,6 +5,7 @@ import { unhurried } from '../../../infrastructure/unhurried';
 import {
   type Identity,
   type IdentityKind,
+  textOf,
   updatePhoneNumberWithUseridNumberIfNoPhone,
   userIdKey,
 } from '../../identity';
@@ -142,7 +143,7 @@ export class CallParty extends ManagerPart<CParticipantManager> {
       return undefined;
     }
     const { kind, text } = identity;
-    const key = userIdKey(text);
+    const key = textOf(identity);
     manager.pendingParticipants[key] ??= pendingParty(identity);
     const pending = manager.pendingParticipants[key];
     const answered = (found: CParticipant) => cb(this.#partyToCall(found, kind, entry));

@@ -3,6 +3,7 @@ import { fill } from '../../../infrastructure/model/fill';
 import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
 import type { ContactProfile } from '../../../infrastructure/ZUK/ZUKContactProfile';
+import { loginText } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipantManager } from '..';
 import {
@@ -65,7 +66,7 @@ export class CompanyUsers extends ManagerPart<CParticipantManager> {
     const { phoneNumberList, mobileNumberList, emailList, imAddressList } = participantInfo;
     const numbers = [phoneNumberList, mobileNumberList].flatMap((list) => list ?? []).map((entry) => entry?.number);
     const addresses = [emailList, imAddressList].flatMap((list) => list ?? []).map((entry) => entry?.email);
-    for (const text of new Set([userid, phoneNumber, login, companyMobile, ...numbers, ...addresses])) {
+    for (const text of new Set([userid, phoneNumber, loginText(login), companyMobile, ...numbers, ...addresses])) {
       const known = text ? this.manager.getInfoParticipant(text) : undefined;
       if (known?.type === 'USER') return known;
     }

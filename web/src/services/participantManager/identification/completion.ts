@@ -4,7 +4,7 @@ import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
 import { isUnhurried, unhurried } from '../../../infrastructure/unhurried';
 import type { ContactProfile } from '../../../infrastructure/ZUK/ZUKContactProfile';
-import { type Identity, type IdentityKind, isKVPhoneNumber, userIdKey } from '../../identity';
+import { type Identity, type IdentityKind, isKVPhoneNumber, isPhoneNumber, textOf, userIdKey } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import { askCanonical, askDialable } from '../../numbers';
 import type { CParticipantManager } from '..';
@@ -259,7 +259,7 @@ class Search {
    * bridge that the server has named. What is still learnt here must not bring the party back.
    */
   #successor(): CParticipant | undefined {
-    const known = this.#manager.getInfoParticipant(this.#identity.text);
+    const known = this.#manager.getInfoParticipant(textOf(this.#identity));
     if (known === this.#participant || known === this.#pending || this.#participant.isFavourite) return undefined;
     return this.#isStored || known?.type === 'SERVICE' ? known : undefined;
   }
@@ -272,13 +272,13 @@ class Search {
   }
 
   get #pending(): CParticipant | undefined {
-    return this.#manager.pendingParticipants[userIdKey(this.#identity.text)];
+    return this.#manager.pendingParticipants[textOf(this.#identity)];
   }
 
   /** A favourite's contact tells of him, but not that it is he who was looked for. */
   #announce(): void {
     if (this.#participant.isFavourite && !this.#pending) return;
-    this.#manager.sendEventOfUpdatedParticipant(this.#participant, this.#identity.text, 'getZUKParticipant');
+    this.#manager.sendEventOfUpdatedParticipant(this.#participant, textOf(this.#identity), 'getZUKParticipant');
   }
 
   #step<A extends unknown[]>(run: (...args: A) => void): (...args: A) => void {
@@ -306,8 +306,10 @@ class Search {
 
 /** Whoever he is, this is all that is known of him. */
 function strangerBehind({ kind, text }: Identity): CParticipant {
-  const participant = new CParticipant(text);
-  participant.userid = text;
+  // In place of a user id a login of digits would be taken for a number.
+  const id = kind === 'loginName' && isPhoneNumber(text) ? '' : text;
+  const participant = new CParticipant(id);
+  if (id) participant.userid = id;
   if (kind === 'phoneNumber') participant.phoneNumber = text;
   else if (kind === 'loginName') participant.login = text;
   else if (text.includes('@')) participant.email = text;

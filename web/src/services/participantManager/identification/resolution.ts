@@ -1,7 +1,7 @@
 import { isGuestId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import { operation } from '../../../infrastructure/operation';
-import { type Identity, identityOf, isAnonymousParticipant, userIdKey } from '../../identity';
+import { type Identity, identityOf, isAnonymousParticipant, textOf, userIdKey } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipantManager } from '..';
 import { CParticipant, type ParticipantInfo } from '../participant';
@@ -20,8 +20,8 @@ export interface PartyIdentity extends Pick<ParticipantInfo, 'type' | 'nickname'
 /** Turning what names a party into the record that everybody shares. */
 export class Resolution extends ManagerPart<CParticipantManager> {
   /**
-   * Whoever is named by the first of these texts that isn't empty: a number, a user id, a mail or SIP address, a login.
-   * Nothing when all are. A party that isn't known yet is "PENDING", and completed later.
+   * Whoever is named by the first of these texts that isn't empty: a number, a user id, a mail or SIP address, a login
+   * (`loginText`). Nothing when all are. A party that isn't known yet is "PENDING", and completed later.
    */
   party(...texts: readonly (string | undefined | null)[]): CParticipant | undefined {
     const userid = texts.find((text) => text);
@@ -132,8 +132,8 @@ function kept(manager: CParticipantManager, { kind, text }: Identity): CParticip
   return manager.getFavourite(text, kind) ?? manager.getLocalInformation(text, kind);
 }
 
-function pendingOf(manager: CParticipantManager, { text }: Identity): CParticipant | undefined {
-  return manager.pendingParticipants[text];
+function pendingOf(manager: CParticipantManager, identity: Identity): CParticipant | undefined {
+  return manager.pendingParticipants[textOf(identity)];
 }
 
 /** A guest is known as long as the middleware runs, and never stored. */
@@ -165,7 +165,7 @@ function lookFor(manager: CParticipantManager, identity: Identity, isToAnnounce:
   const pending = known ?? pendingParty(identity);
   const isAnsweredAtOnce = kind === 'phoneNumber' && manager.root.traits.looksNoNumbersUp;
   if (!known && !isAnsweredAtOnce) {
-    manager.pendingParticipants[text] = pending;
+    manager.pendingParticipants[textOf(identity)] = pending;
     if (isToAnnounce) manager.sendEventOfUpdatedParticipant(pending, text, 'getParticipant');
   }
   // The answer may be at hand.
@@ -177,8 +177,9 @@ function lookFor(manager: CParticipantManager, identity: Identity, isToAnnounce:
   return found ?? pending;
 }
 
-export function pendingParty({ kind, text }: Identity): CParticipant {
-  const participant = new CParticipant(text);
+export function pendingParty(identity: Identity): CParticipant {
+  const { kind, text } = identity;
+  const participant = new CParticipant(textOf(identity));
   participant.type = 'PENDING';
   if (kind === 'userid') participant.userid = text;
   else if (kind === 'phoneNumber') participant.phoneNumber = text;

@@ -1,7 +1,7 @@
 import { logger } from '../../../infrastructure/logging';
 import { operation } from '../../../infrastructure/operation';
 import { unhurried } from '../../../infrastructure/unhurried';
-import { userIdKey } from '../../identity';
+import { loginText, userIdKey } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipantManager } from '..';
 import type { FavouriteChange } from '../events';
@@ -100,8 +100,8 @@ export class Announcing extends ManagerPart<CParticipantManager> {
   }
 }
 
-function announcedKeysOf({ id, phoneNumber, userid }: CParticipant): string[] {
-  return [id, phoneNumber, userid].flatMap((key) => (key ? userIdKey(key) : []));
+function announcedKeysOf({ id, phoneNumber, userid, login }: CParticipant): string[] {
+  return [id || loginText(login), phoneNumber, userid].flatMap((key) => (key ? userIdKey(key) : []));
 }
 
 function idOf(info: ParticipantInfo | undefined): string | undefined {

@@ -47,8 +47,9 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
 
   #write(participant: CParticipant): void {
     const { userid, phoneNumber, login = '' } = participant;
-    // Each has a row of his own.
-    participant.id ||= userid || phoneNumber || login;
+    // Each has a row of his own. A login of digits would name that of the number's owner: he is looked for after a restart.
+    participant.id ||= userid || phoneNumber || (isPhoneNumber(login) ? '' : login);
+    if (!participant.id) return;
     participant.wasUsed = undefined;
     participant.wasRemovedFromLocalStorage = undefined;
     const row = { id: participant.id, search1: userid, search2: phoneNumber, data: participant };

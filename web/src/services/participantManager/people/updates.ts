@@ -3,7 +3,7 @@ import { logger } from '../../../infrastructure/logging';
 import type { CUser } from '../../../infrastructure/model/contacts';
 import { fill } from '../../../infrastructure/model/fill';
 import { operation } from '../../../infrastructure/operation';
-import { type IdentityKind, isPhoneNumber } from '../../identity';
+import { type IdentityKind, isPhoneNumber, textOf } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import { askCanonical } from '../../numbers';
 import type { CParticipantManager } from '..';
@@ -39,7 +39,7 @@ export class Updates extends ManagerPart<CParticipantManager> {
         return;
       }
     }
-    if (isChanged) participant = this.#keep(participant, ident, 'updateParticipant');
+    if (isChanged) participant = this.#keep(participant, textOf({ kind: type, text: ident }), 'updateParticipant');
     const { phoneNumber, canonicalNumber } = participant;
     if (canonicalNumber || !phoneNumber || phoneNumber.includes('sip:')) return;
     askCanonical(manager, phoneNumber, participant.type !== 'SPEED_DIAL', (number) => {
@@ -47,7 +47,7 @@ export class Updates extends ManagerPart<CParticipantManager> {
       const current = manager.getLocalInformation(ident, type);
       if (!number || current?.phoneNumber !== phoneNumber) return;
       current.canonicalNumber = number;
-      this.#keep(current, ident, 'updateParticipantCallBackForMakeCanonical');
+      this.#keep(current, textOf({ kind: type, text: ident }), 'updateParticipantCallBackForMakeCanonical');
     });
   }
 
