@@ -151,3 +151,26 @@ test('what the server tells of single records changes the list that others hold'
   client.deleteItemInComLogArray('8');
   expect([ids(told[0]), client.getComLogArray() === told[0]]).toEqual(['6,6', true]);
 });
+
+test('a load shows which records are gone, as far back as it names them all', async () => {
+  await findService();
+  /** Which of these are gone: a record that it names, two others, and one from before 1 September. */
+  const gone = async (records: unknown, params: { limit: number; afterDate?: string } = { limit: 3 }) => {
+    services.services.rest('GET', '/1.0/comlog', () => ({ comHistoryRecords: records }));
+    client.getHistory(params, true);
+    await seconds(1);
+    const days = { 5: '2016-09-13', 6: '2016-09-12', 7: '2016-09-08', 8: '2016-08-01' };
+    return Object.entries(days).flatMap(([id, day]) => (client.isGone(id, Date.parse(day)) ? id : []));
+  };
+  const [call, video] = [
+    { recordId: 5, medias: ['AUDIO'] },
+    { recordId: 4, medias: ['VIDEO'] },
+  ];
+  // It has lasted for days.
+  const long = { recordId: 3, beginDate: '2016-09-01', endDate: '2016-09-10T10:00:00Z' };
+  expect(await gone([call])).toEqual(['6', '7', '8']);
+  expect(await gone([])).toEqual(['5', '6', '7', '8']);
+  expect(await gone([call], { limit: 3, afterDate: '2016-09-01' })).toEqual(['6', '7']);
+  expect(await gone([call, video, long])).toEqual(['6']);
+  for (const unreadable of [undefined, [call, null], [call, {}]]) expect(await gone(unreadable)).toEqual([]);
+});

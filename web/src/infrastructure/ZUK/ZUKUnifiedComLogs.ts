@@ -1,3 +1,4 @@
+import { readTime } from '../dates';
 import { each, member } from '../formats/jsonReader';
 import { nothing } from '../formats/reader';
 import { operation } from '../operation';
@@ -25,6 +26,22 @@ const readRecords = each('comHistoryRecords', (record) =>
   Array.isArray(member('medias')(record)) ? (record as ComHistoryRecord) : undefined,
 );
 
+/** What an answer proves: of all records that have begun since then the server keeps these. */
+interface Coverage {
+  readonly since: number;
+  readonly ids: ReadonlySet<string>;
+}
+
+/** Nothing where the answer can't be read in full. One that is cut at its limit covers only the time of its records. */
+function coverageOf(answer: unknown, { afterDate, limit }: HistoryQuery): Coverage | undefined {
+  const named = member<ComHistoryRecord[]>('comHistoryRecords')(answer);
+  if (!Array.isArray(named) || !named.every(member('recordId'))) return undefined;
+  const isCut = limit && named.length >= limit;
+  // The newest may be those that have ended last, whenever they have begun.
+  const oldest = isCut ? Math.min(...named.map(({ endDate }) => readTime(endDate) || Number.POSITIVE_INFINITY)) : 0;
+  return { since: Math.max(readTime(afterDate), oldest), ids: new Set(named.map(({ recordId }) => String(recordId))) };
+}
+
 /** How often, and how many milliseconds apart, a load looks whether the service's address has come. */
 const ATTEMPTS = 16;
 const ATTEMPT_DELAY = 500;
@@ -39,6 +56,8 @@ export class ZUKUnifiedComLogs extends RestClient {
   readonly #loading = new Undertaking();
   /** Whoever was given the list may keep it: deletions and acknowledgements change it in place. */
   #comLogs: HistoryRecord[] = [];
+  /** Of the last load. Nothing once it has failed, or another one has begun. */
+  #coverage: Coverage | undefined;
 
   addEvents(hub: Hub): void {
     for (const topic of COM_LOG_TOPICS) hub.add(topic);
@@ -46,6 +65,7 @@ export class ZUKUnifiedComLogs extends RestClient {
 
   forgetUser(): void {
     this.#comLogs.length = 0;
+    this.#coverage = undefined;
     this.#attempts = 0;
   }
 
@@ -79,13 +99,17 @@ export class ZUKUnifiedComLogs extends RestClient {
     }
   }
 
-  #load({ afterDate, limit }: HistoryQuery = {}, callback?: (error: ServiceError) => void): void {
+  #load(params: HistoryQuery = {}, callback?: (error: ServiceError) => void): void {
+    const { afterDate, limit } = params;
     const query = [afterDate && address`afterDate=${afterDate}`, limit && address`limit=${limit}`].filter(Boolean);
     this.#loading.begin();
-    this.#get(query.length ? `?${query.join('&')}` : '', 'onGetHistoryErrorCb', (outcome) => {
+    this.#coverage = undefined;
+    const read = (answer: unknown) => ({ records: readRecords(answer), coverage: coverageOf(answer, params) });
+    this.#get(query.length ? `?${query.join('&')}` : '', 'onGetHistoryErrorCb', read, (outcome) => {
       if (outcome.ok) {
         this.#attempts = 0;
-        this.#addMissedCalls(outcome.value);
+        this.#coverage = outcome.value.coverage;
+        this.#addMissedCalls(outcome.value.records);
       } else callback?.(valueOrError<never>(outcome));
     });
   }
@@ -93,7 +117,7 @@ export class ZUKUnifiedComLogs extends RestClient {
   /** Missed calls that nobody has looked at belong to the list however old they are. */
   #addMissedCalls(records: ComHistoryRecord[]): void {
     const path = '?unacknowledged=true&unanswered=true&role=CALLEE';
-    this.#get(path, 'onGetHistoryUnAcknoledgedErrorCb', (outcome) => {
+    this.#get(path, 'onGetHistoryUnAcknoledgedErrorCb', readRecords, (outcome) => {
       if (!outcome.ok) {
         XAB.log(
           'Error during second request to load unacknoledged com logs items. Sending result of first request to load com log',
@@ -125,6 +149,11 @@ export class ZUKUnifiedComLogs extends RestClient {
   @operation()
   parseIMItemFromUnifiedComLog(record: ComHistoryRecord): void {
     this.getComLogArray().push(imHistoryEntry(record));
+  }
+
+  /** Whether the last load shows that a record is gone: it covers the record's time, and doesn't name it. */
+  isGone(id: string, begin: number): boolean {
+    return !!this.#coverage && begin > this.#coverage.since && !this.#coverage.ids.has(id);
   }
 
   /** The list stays as it is: the server tells of what it has deleted. */
@@ -164,7 +193,7 @@ export class ZUKUnifiedComLogs extends RestClient {
     return this.#comLogs.filter((entry) => entry.id === recordId);
   }
 
-  #get(path: string, failure: string, done: Done<ComHistoryRecord[]>): void {
-    this.call('GET', path, readRecords, this.#loading.whileCurrent(done), { log: { request: [], failure } });
+  #get<T>(path: string, failure: string, read: (answer: unknown) => T, done: Done<T>): void {
+    this.call('GET', path, read, this.#loading.whileCurrent(done), { log: { request: [], failure } });
   }
 }

@@ -244,19 +244,101 @@ test.each([{}, { api: '7.3', product: '7' }])(
 
 test('after a break only what is new is asked for, unless the last load is too old', async () => {
   const company = new Company();
-  company.history.add('al', {});
-  await start({ company });
-  const asked = async () => {
+  const call = company.history.add('al', {});
+  const al = await start({ company });
+  const asked = async (step?: (manager: CHistoryManager) => void) => {
     company.requests.length = 0;
     company.session.pipe?.cut();
-    await seconds(10);
+    await seconds(8);
+    await hear(al, step, 5);
     return company.requests.filter(({ path }) => path.endsWith('/comlog')).map(({ query }) => query.split('&')[0]);
   };
   const missed = 'unacknowledged=true';
   expect(await asked()).toEqual(['afterDate=2026-03-01T00:00:00.000Z', missed]);
   await seconds(40 * 3600);
   expect(await asked()).toEqual(['limit=200', missed]);
-  expect(await asked()).toEqual(['afterDate=2026-03-03T00:00:00.000Z', missed]);
+  const recent = ['afterDate=2026-03-03T00:00:00.000Z', missed];
+  expect(await asked()).toEqual(recent);
+  // A load that is on its way may not show what the user changes.
+  delayHistory(company, 1);
+  expect(await asked((manager) => manager.acknowledgeHistoryItems([call]))).toEqual(recent);
+  expect(await asked()).toEqual(['limit=200', missed]);
+  expect(await asked()).toEqual(recent);
+});
+
+/** Lets the pipe break, runs the step, and gives what the host hears until everything has loaded again. */
+async function breakPipe(phone: SignedIn, step: (manager: CHistoryManager) => unknown): Promise<unknown[]> {
+  await hear(phone);
+  phone.company.session.pipe?.cut();
+  return hear(phone, step, 10);
+}
+
+const LONG_AGO = { date: '2026-02-20T08:00:00Z' };
+
+test('what was deleted on the computer during a break is gone from the phone', async () => {
+  const company = new Company();
+  const { history } = company;
+  const [first, second] = [history.add('al', LONG_AGO), history.add('al', LONG_AGO)];
+  const recent = history.add('al', { medias: ['AUDIO', 'IM'] });
+  history.add('al', {});
+  const al = await start({ company });
+  // Only what is new is asked for, and says nothing of older calls.
+  expect(await breakPipe(al, () => history.delete('al', [first]))).toHaveLength(6);
+  expect(await breakPipe(al, () => history.delete('al', [recent, second]))).toEqual([
+    'deleteItem 1003 missed Ek',
+    'deleteItem im_1003 im Ek',
+    'deleteItem 1001 missed Ek',
+    'deleteItem 1002 missed Ek',
+    'newItem 1004 missed Ek',
+    'loadComplete',
+  ]);
+});
+
+test('what the user deletes and looks at during a break is so on his phone, however old it is', async () => {
+  const company = new Company();
+  const [seen, deleted] = [1, 2].map(() => company.history.add('al', LONG_AGO)) as [string, string];
+  const al = await start({ company });
+  const use = (manager: CHistoryManager) => {
+    manager.acknowledgeHistoryItems([seen]);
+    manager.deleteElementsInHistory({ recordIdArray: [deleted] });
+  };
+  expect(await breakPipe(al, use)).toEqual(['deleteItem 1002 missed Ek', 'newItem 1001 audio Ek', 'loadComplete']);
+});
+
+test.each([
+  ['fails', new Refusal('BUSY')],
+  ['has no list', {}],
+  ['has a record that nobody can read', { comHistoryRecords: [null] }],
+])('nothing is gone when the answer %s', async (_name, answer) => {
+  const company = new Company();
+  company.history.add('al', {});
+  const al = await start({ company });
+  company.history.add('al', {});
+  const told = await breakPipe(al, () => company.web.rest('GET', '/1.0/comlog', answer));
+  expect(told).toEqual(['newItem 1001 missed Ek', 'newItem 1002 missed Ek', 'loadComplete']);
+});
+
+test('an older server tells too little for anything to be gone', async () => {
+  const company = new Company({ api: '7.3', product: '7' });
+  company.history.add('al', {});
+  const al = await start({ company });
+  expect(await breakPipe(al, () => company.history.delete('al', ['1001']))).toEqual([
+    'newItem 1001 missed Ek',
+    'loadComplete',
+  ]);
+});
+
+test('a call that comes while the history is on its way stays', async () => {
+  const al = await start();
+  await hear(al);
+  delayHistory(al.company, 2);
+  al.company.session.pipe?.cut();
+  await seconds(8);
+  expect(await hear(al, () => al.company.history.add('al', {}), 10)).toEqual([
+    'newItem 1001 missed Ek',
+    'newItem 1001 missed Ek',
+    'loadComplete',
+  ]);
 });
 
 interface Told {

@@ -23,6 +23,8 @@ interface Load {
   readonly awaited: Set<Source>;
   /** When they were asked. */
   readonly time: string;
+  /** It begins yesterday at midnight. */
+  readonly isRecent: boolean;
   /** All calls have been deleted meanwhile: the answer may still have them, and is asked for again. */
   isOutdated?: boolean;
 }
@@ -33,8 +35,10 @@ export class Loading extends ManagerPart<CHistoryManager> {
   #current: Load | undefined;
   /** The host is to get the history as soon as it is there. */
   #isOwed = false;
-  /** Everything until then has been loaded. */
-  #heldUntil = '';
+  /** Until when everything has been loaded, and when all of it was asked for last. */
+  #held = { until: '', whole: '' };
+  /** When records have last changed without the server's word being sure to arrive. */
+  #changed = '';
   /** The connection whose load has been ordered. */
   #connection: ConnectSuccess | undefined;
   #delay: ReturnType<typeof setTimeout> | undefined;
@@ -60,7 +64,8 @@ export class Loading extends ManagerPart<CHistoryManager> {
   override forgetUser(): void {
     this.#stop();
     this.#isOwed = false;
-    this.#heldUntil = '';
+    this.#held = { until: '', whole: '' };
+    this.#changed = '';
   }
 
   /** Shows the host the whole history, now or as soon as it is loaded. */
@@ -68,6 +73,11 @@ export class Loading extends ManagerPart<CHistoryManager> {
   sendHistory(): void {
     if (this.#current?.awaited.size === 0) this.sendAllHistoryItems();
     else this.#isOwed = true;
+  }
+
+  /** To be called when records change and the server's word of it may get lost: the next load is a whole one. */
+  loadAllNext(): void {
+    this.#changed = new Date().toISOString();
   }
 
   @operation()
@@ -123,16 +133,17 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const { communicationsLog, conversations, zukProtocol } = manager.library;
     manager.MAX_RESULTS_PER_PAGE = PAGE_SIZE;
     manager.root.systemManager.announce('onSystemMgr_initApplication', [{ key: 'LOAD_COMMUNICATIONS_LOGS' }]);
-    const load: Load = { awaited: new Set(['calls', 'messages']), time: new Date().toISOString() };
+    const held = this.#held;
+    // The short load begins yesterday at midnight: after a longer break it would leave a gap.
+    const isEnough = isRestHeld && held.until > yesterdayAtMidnight();
+    const isRecent = isEnough && held.whole > this.#changed;
+    const load: Load = { awaited: new Set(['calls', 'messages']), time: new Date().toISOString(), isRecent };
     this.#current = load;
     manager.toldMeanwhile.clear();
-    const heldUntil = this.#heldUntil;
-    // The short load begins yesterday at midnight: after a longer break it would leave a gap.
-    const isRecent = isRestHeld && heldUntil > yesterdayAtMidnight();
     const operation = isRecent ? 'loadCommunicationsLogSinceYesterdayAtMidNight' : 'reloadCommunicationsLog';
     const failed = (error: ServiceError) => {
-      this.#heldUntil = heldUntil;
-      if (!isRecent) this.#reportFailure(error);
+      this.#held = held;
+      if (!isEnough) this.#reportFailure(error);
     };
     communicationsLog[operation](manager.MAX_RESULTS_PER_PAGE, 0, continued(this, failed));
     if (zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) return;
@@ -146,6 +157,12 @@ export class Loading extends ManagerPart<CHistoryManager> {
   /** The load has ended, maybe with what was held before. */
   #takeCalls(records: readonly HistoryRecord[]): void {
     const load = this.#current;
+    if (load && this.#removeDeleted() && load.isRecent) {
+      // Whoever has deleted recent calls may have deleted older ones, too.
+      this.loadAllNext();
+      this.#load(true);
+      return;
+    }
     if (load?.isOutdated) {
       this.#load(false);
       return;
@@ -159,10 +176,25 @@ export class Loading extends ManagerPart<CHistoryManager> {
     }
     if (!load) return;
     // An older server's failure looks like an empty history.
-    if (records.length) this.#heldUntil = load.time;
+    if (records.length) this.#held = { until: load.time, whole: load.isRecent ? this.#held.whole : load.time };
     // Newer servers keep the messages with the calls.
     if (this.manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) load.awaited.delete('messages');
     this.#end(load, 'calls');
+  }
+
+  /** Takes out what was deleted while nobody could tell the phone. False where nothing was. */
+  #removeDeleted(): boolean {
+    const { historyLog, toldMeanwhile, library } = this.manager;
+    const { zukProtocol } = library;
+    const records = zukProtocol.isVersionIsSuperiorOrEqualsToVersion8() && zukProtocol.getCore()?.getUnifiedComLogs();
+    if (!records) return false;
+    const deleted = Object.values(historyLog).filter(({ id, type, allData, beginDateInMs }) => {
+      // Messages that have waited are no records.
+      const isInQuestion = type !== 'imOffline' && !toldMeanwhile.has(id);
+      return isInQuestion && records.isGone(String(allData.id), Number(beginDateInMs));
+    });
+    for (const { id } of deleted) this.manager.remove(id);
+    return deleted.length > 0;
   }
 
   #keepAll(records: readonly HistoryRecord[]): void {

@@ -33,6 +33,7 @@ export class HistoryRequests extends ManagerPart<CHistoryManager> {
         report.calledApiParameters = { error };
       },
     });
+    manager.loadAllNext();
     manager.library.zukProtocol.acknowledgeComLog(recordIdArray.map(String), answered);
   }
 
@@ -64,6 +65,7 @@ export class HistoryRequests extends ManagerPart<CHistoryManager> {
       service: 'ZukUnifiedComLogs',
       comment: serviceError('handler_deleteElementsInHistory'),
     });
+    manager.loadAllNext();
     zukProtocol.deleteElementsInHistory({ recordIdArray, deleteAll }, answered);
   }
 }
