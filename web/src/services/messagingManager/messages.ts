@@ -86,8 +86,9 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
       const complete = () =>
         manager.announce(isLoading ? 'onMessagingMgr_loadComplete' : 'onMessagingMgr_refreshComplete', [counters]);
       const messages = error ? [] : this.#decode(items);
-      // An answer without messages says nothing of those that are known.
       if (!messages.length) {
+        // An answer without messages says nothing of those that are known, unless a new connection's counts are both 0.
+        if (isLoading && !error && totalVoice === '0' && newVoice === '0') this.#compare([], asked, requestId);
         complete();
         return;
       }

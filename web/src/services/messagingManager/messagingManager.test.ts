@@ -141,6 +141,39 @@ test('after a break the host hears what is different', async () => {
   ]);
 });
 
+test.each([
+  ['when there are none any more', undefined, true],
+  ['unless a count is missing', { totalVoice: '0' }, false],
+  ['unless the counts are refused', new Refusal('ERROR_BUSY'), false],
+])('the only message, deleted elsewhere during a break, goes %s', async (_when, counts, isGone) => {
+  const al = await start();
+  const { voicemail, web, session } = al.company;
+  const messageId = voicemail.leave('al');
+  await hear(al);
+  session.pipe?.cut();
+  voicemail.delete('al', [messageId]);
+  if (counts) web.soap('ZukMessaging', 'loadMessages', counts);
+  await seconds(10);
+  const told = await hear(al);
+  expect(told.at(-1)?.[0]).toBe('loadComplete');
+  expect(told.filter(([name]) => name === 'deleteMessage')).toEqual(
+    isGone ? [['deleteMessage', { messageId, requestId: 'LOAD' }]] : [],
+  );
+});
+
+test('a message stays that comes when the server has just counted none', async () => {
+  const al = await start();
+  const { company } = al;
+  await hear(al);
+  company.delayAnswers(2, ({ body }) => body.includes('loadMessages'));
+  company.session.pipe?.cut();
+  await seconds(7);
+  company.voicemail.leave('al');
+  await seconds(2);
+  const names = (await hear(al)).map(([name]) => name);
+  expect(names).toEqual(['systemInformation', 'newMessage', 'messagesNumber', 'messagesNumber', 'loadComplete']);
+});
+
 test('where the voicemail tells only how many messages are new, the list is loaded with each count', async () => {
   const company = new Company();
   company.people.hire('al', { voiceMailType: 'EXTERNAL' });
