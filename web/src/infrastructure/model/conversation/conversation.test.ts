@@ -347,6 +347,19 @@ SetNextReplayID
     expect(Object.keys(detailed.old.docs.docs)).toEqual(['d1']);
   });
 
+  test('keeps all lines of a message, whatever they look like', () => {
+    const lines = ['Plan:', '', '\t9:00 Talk', '\tfrom:cy@uc', 'constructor', 'Bye'];
+    session.answer(
+      'display',
+      `AddMessage\n\tfrom:bo@uc\n\tmessage:${lines.join('\n')}\n\tto:al@uc\n\ttime:100\nAddBye\n\tfrom:bo@uc`,
+    );
+    const done = vi.fn();
+    new CConversation(server, 'r1', undefined, true).loadHistory(done);
+    wait(1);
+    const message = lines.join('\n');
+    expect(done.mock.calls[0]?.[0]).toMatchObject([{ from: 'bo@uc', to: 'al@uc', message, time: new Date(100_000) }]);
+  });
+
   test('of a running call is found by its replay id', () => {
     const done = vi.fn();
     for (const answer of ['', 'oops', "{replayId:'r1'}"]) {

@@ -84,18 +84,26 @@ export function readTextHistory(text: string, hearer: Hearer, withDetails = fals
     },
   };
 
-  const known = new Map(Object.entries(withDetails ? { ...steps, ...details } : steps));
-  for (const { name, fields } of recordsOf(text)) known.get(name)?.(fields);
+  const all = { ...steps, ...details };
+  const known = new Map(Object.entries(withDetails ? all : steps));
+  for (const { name, fields } of recordsOf(text, new Set(Object.keys(all)))) known.get(name)?.(fields);
   return { messages, nextReplayId };
 }
 
-function recordsOf(text: string): { name: string; fields: Fields }[] {
+function recordsOf(text: string, names: ReadonlySet<string>): { name: string; fields: Fields }[] {
   const records: { name: string; fields: Fields }[] = [];
   for (const line of text.split('\n')) {
     const colon = line.indexOf(':');
     const last = records.at(-1);
-    if (!line.startsWith('\t')) records.push({ name: line, fields: keyedRecord() });
+    if (last && !names.has(line) && isOfText(line, last)) last.fields['message'] += `\n${line}`;
+    else if (!line.startsWith('\t')) records.push({ name: line, fields: keyedRecord() });
     else if (last && colon > 0) last.fields[line.slice(1, colon)] = line.slice(colon + 1);
   }
   return records;
+}
+
+/** A message's text may go on over several lines. They end with its time; other fields that are missing may come before that. */
+function isOfText(line: string, { name, fields }: { name: string; fields: Fields }): boolean {
+  if (name !== 'AddMessage' || fields['message'] === undefined || fields['time'] !== undefined) return false;
+  return !['from', 'to', 'time'].some((field) => fields[field] === undefined && line.startsWith(`\t${field}:`));
 }
