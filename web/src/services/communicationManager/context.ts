@@ -57,10 +57,6 @@ export class CConversationContext extends CUnsubscribeAll {
   sipCallIdLinkageAlreadySent = false;
   /** The request under which "onComMg_IMSessionCreated" is still to be sent. */
   IMSessionCreatedEventToBeSent: string | undefined;
-  /** What was written before the middleware ran, or during a break. */
-  hasToldHistory = false;
-  /** The server is asked for that. The connection may break before it answers, and others write on. */
-  isHistoryAwaited = false;
   MDWCallState: CallState = 'Idle';
   /** The device that the user is on. */
   connectedDevice: string | undefined;

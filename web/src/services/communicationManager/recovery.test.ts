@@ -500,10 +500,26 @@ test('a phone that joins later shows what was written before', async () => {
   manager.completeIMSessionIfStillActive(item);
   await seconds(1);
   expect(heard(second)).toEqual([]);
-  Object.assign(manager.getConversationContext(id) ?? {}, { hasToldHistory: false });
+  manager.library.conversations.getConversation(id)?.IMs.IMs.splice(0);
   manager.completeIMSessionIfStillActive(item);
   await seconds(1);
   expect(heard(second)).toEqual(['IM Hello', 'IM Bye']);
+});
+
+test('whoever starts the app again during a call and hangs up keeps the messages of that call', async () => {
+  const { company } = await startSignedIn('communicationManager');
+  const bo = await startSignedIn({ company, login: 'bo' });
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1);
+  company.calls.act('al', 'answer', { deviceId: 'desk1' });
+  const [chat] = Object.values(bo.root.participantManager.library.conversations.conversations);
+  chat?.IMs.send(Object.assign(new CIM(), { message: 'Room 12', to: AL }));
+  await seconds(1);
+  const again = await startSignedIn('communicationManager', { company });
+  heard(again);
+  company.calls.act('al', 'dropMe', { deviceId: 'desk1' });
+  await seconds(10);
+  expect(heard(again)).not.toContain('closeCommunication');
 });
 
 /** "bo" writes to "al", who is there on his desktop, while his phone is away. */
@@ -511,13 +527,16 @@ async function startAway() {
   const phone = await startSignedIn('communicationManager');
   const { company } = phone;
   const { session } = company;
-  await startSignedIn({ company });
+  const desktop = await startSignedIn({ company });
   const { root } = await startSignedIn({ company, login: 'bo' });
   const chat = root.participantManager.library.conversations.add();
+  const manager = phone.root.communicationManager as CCommunicationManager;
   return {
     phone,
+    manager,
     chat,
     session,
+    desktop: desktop.root.startedManager('communicationManager'),
     display: session.answerOf('display'),
     write: (message: string, to = '') => chat.IMs.send(Object.assign(new CIM(), { message, to })),
     leave: () => session.pipesOf('al')[0]?.cut(),
@@ -531,18 +550,66 @@ async function startAway() {
 
 test('a phone that was away shows what was written in a conversation begun meanwhile, and nothing twice', async () => {
   const { session, display, write, leave, breakAgain, texts } = await startAway();
+  let isWriting = true;
   session.answer('display', (command, reply) => {
     const isText = command.fields['output'] === 'text';
     // He writes on while the phone asks.
-    if (isText) write('Are you there?\nHello?');
+    if (isText && isWriting) write('Are you there?\nHello?');
     setTimeout(() => display(command, reply), isText ? 1000 : 0);
   });
   leave();
   for (const text of ['Hello', 'Hello']) write(text, AL);
   await seconds(60);
   expect(texts()).toEqual(['IM Are you there?\nHello?', 'IM Hello', 'IM Hello']);
+  isWriting = false;
   await breakAgain();
   expect(texts()).toEqual([]);
+});
+
+test('a phone that was away shows what was written meanwhile, in its place, and nothing twice', async () => {
+  const { phone, manager, desktop, chat, write, leave, breakAgain, texts } = await startAway();
+  const { id: sessionId } = chat;
+  write('Shall we?', AL);
+  await seconds(1);
+  manager.sendIM({ sessionId, message: 'Ok' });
+  await seconds(1);
+  expect(texts()).toEqual(['IM Shall we?', 'IM Ok']);
+  leave();
+  write('At one\nas always');
+  await seconds(0.1);
+  desktop?.sendIM({ sessionId, message: 'Ok' });
+  await seconds(60);
+  write('Bye');
+  await seconds(1);
+  const missed = ['IM At one\nas always', 'IM Ok'];
+  expect(texts()).toEqual([...missed, 'IM Bye']);
+  await breakAgain();
+  expect(texts()).toEqual([]);
+  manager.getAllIMs(sessionId);
+  const [[, { allImDatas }]] = phone.events() as [[string, { allImDatas: { message: string }[] }]];
+  expect(allImDatas.map(({ message }) => `IM ${message}`)).toEqual(['IM Shall we?', 'IM Ok', ...missed, 'IM Bye']);
+});
+
+test('what was written meanwhile is asked for again after the next break when a part of it fails', async () => {
+  const { session, display, write, leave, breakAgain, texts } = await startAway();
+  write('Hello', AL);
+  await seconds(1);
+  let status = 500;
+  session.answer('display', (command, reply) => {
+    const { output, callid } = command.fields;
+    const page = (message: string) => `AddMessage\n\tfrom:${BO}\n\tmessage:${message}\n\ttime:100\n`;
+    if (output !== 'text') display(command, reply);
+    else if (callid === 'next') reply.send(status, status === 200 ? page('Are you there?') : 'Oops');
+    else reply.send(200, `${page('Hello')}${page('At one')}SetNextReplayID\n\tid:next`);
+  });
+  leave();
+  await seconds(60);
+  write('Bye');
+  await seconds(1);
+  expect(texts()).toEqual(['IM Hello', 'IM Bye']);
+  status = 200;
+  await breakAgain();
+  expect(texts()).toEqual(['IM At one', 'IM Are you there?']);
 });
 
 test('the connection breaks again before the phone has got what was written, and somebody writes on', async () => {

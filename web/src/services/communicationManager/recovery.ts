@@ -9,7 +9,7 @@ import type { CCommunicationManager } from '.';
 import { updateCommunication } from './callUpdate';
 import type { CConversationContext } from './context';
 import { audioLegs } from './legs';
-import { lacksMessages, tellHistory } from './messages/messages';
+import { loadMissed } from './messages/missed';
 import { pretendLegDropped } from './pretendedMessages';
 import { showEnd } from './requests/releasing';
 import { lacksSession } from './softphone/pyxCorrelation';
@@ -148,7 +148,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     const asksForDocuments = !isFirst && (this.#trustsServerOnly || !this.#hasWebServices);
     for (const context of this.#contexts) {
       if (asksForDocuments) context.conversation?.documents.refresh();
-      if (!this.#trustsServerOnly) this.#loadMessages(context);
+      if (!this.#trustsServerOnly) loadMissed(context);
     }
   }
 
@@ -202,15 +202,6 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       const leg = context.conversation?.call.getMyId('audio');
       if (leg?.isTaggedAsLivingCaseOfDisconnection) this.#forget(context);
     }
-  }
-
-  /** Messages of a conversation that has begun before the middleware ran, or during a break. */
-  #loadMessages(context: CConversationContext): void {
-    if (!lacksMessages(context)) return;
-    context.isHistoryAwaited = true;
-    this.manager.library.conversations.getReplayId(context.id, ({ replayId }) => {
-      if (replayId) tellHistory(context, replayId);
-    });
   }
 
   // What the exchange says

@@ -4,6 +4,7 @@ import { joinList } from '../../formats/texts';
 import { logger } from '../../logging';
 import { continued, operation } from '../../operation';
 import { type CQORServer, hear } from '../../server';
+import { asHurried } from '../../unhurried';
 import { CUser, CUserList } from '../contacts';
 import { CDocumentList } from '../documents';
 import { type CIM, CIMSession } from '../im';
@@ -133,21 +134,25 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     if (!this.isHistory && !this.call.legCount) this.dispatch('onEndConversation', [this]);
   }
 
-  /** Reads the text that the server keeps, and gives all messages; nothing when it keeps none. */
+  /** Reads the text that the server keeps, and gives all messages; nothing when it keeps none. A part of it may have failed. */
   @operation()
-  loadHistory(callback: (messages: CIM[] | undefined, failed: false) => void, nonIMDetails?: boolean): void {
+  loadHistory(callback: (messages: CIM[] | undefined, failed: boolean) => void, nonIMDetails?: boolean): void {
     const read = new Set<string>();
     const ask = (callid: string) => {
       read.add(callid);
       this.#server.send(undefined, take, 'display', { display: 'history', output: 'text', callid });
     };
-    const take = continued(this, (text: string) => {
+    const step = (text: string, success: boolean) => {
       const { messages, nextReplayId } = readTextHistory(text, this.#historyHearer, nonIMDetails);
       this.IMs.merge(messages);
       // The text may lead back to where it began.
       if (nextReplayId && !read.has(nextReplayId)) ask(nextReplayId);
-      else callback(text || read.size > 1 ? this.IMs.IMs : undefined, false);
-    });
+      else {
+        const isPage = text.startsWith('<');
+        callback(text || read.size > 1 ? this.IMs.IMs : undefined, !success || isPage);
+      }
+    };
+    const take = asHurried(continued(this, step));
     ask(this.id);
   }
 

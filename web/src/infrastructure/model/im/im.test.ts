@@ -132,3 +132,42 @@ test('messages are merged in front of the others, or behind them', () => {
   ims.merge([a], true);
   expect(ims.IMs).toEqual([a, b, c]);
 });
+
+/** Messages in short: "bo:Ok al:Yes". */
+const read = (texts: string) =>
+  (texts ? texts.split(' ') : []).map((text) => {
+    const [from, message] = text.split(':');
+    return Object.assign(new CIM(), { from: `${from}@uc`, message });
+  });
+const inShort = (messages: readonly CIM[]) =>
+  messages.map(({ from, message }) => `${from.split('@')[0]}:${message}`).join(' ');
+
+test.each([
+  // What there was before a break, what has come since, what the server keeps; what is missing, and all in its order.
+  ['a message of the break', 'bo:Hi', 'bo:3', 'bo:Hi bo:2 bo:3', 'bo:2', 'bo:Hi bo:2 bo:3'],
+  ['the same once more', 'bo:Ok', 'bo:Ok', 'bo:Ok bo:Ok bo:Ok', 'bo:Ok', 'bo:Ok bo:Ok bo:Ok'],
+  [
+    'the same in turns',
+    'bo:A bo:Ok bo:A bo:Ok',
+    '',
+    'bo:A bo:Ok bo:A bo:Ok bo:A',
+    'bo:A',
+    'bo:A bo:Ok bo:A bo:Ok bo:A',
+  ],
+  ['nothing', 'bo:Hi al:Ok', 'bo:2', 'bo:Hi al:Ok bo:2', '', 'bo:Hi al:Ok bo:2'],
+  ['nothing that was written before he came', 'bo:Hi', '', 'cy:Old bo:Hi', '', 'bo:Hi'],
+  ['a first message, though he has written since', 'al:2', '', 'bo:1 al:2', 'bo:1', 'bo:1 al:2'],
+  ['what he has written elsewhere', 'bo:Hi al:Ok', '', 'bo:Hi al:Ok al:Bye', 'al:Bye', 'bo:Hi al:Ok al:Bye'],
+  ['none that he wrote as another came', 'al:Ok bo:Hi', '', 'bo:Hi al:Ok bo:2', 'bo:2', 'al:Ok bo:Hi bo:2'],
+  ['one beside a message that got lost', 'bo:Hi al:Lost', 'bo:3', 'bo:Hi bo:2 bo:3', 'bo:2', 'bo:Hi bo:2 al:Lost bo:3'],
+  ['one before what has come since the answer', 'bo:Hi', 'bo:3', 'bo:Hi bo:2', 'bo:2', 'bo:Hi bo:2 bo:3'],
+  ['nothing in a text that breaks off', 'bo:1 bo:2', '', 'bo:1', '', 'bo:1 bo:2'],
+])('after a break the server knows %s', (_what, before, since, kept, missing, all) => {
+  ims.merge(read(before));
+  session.push('Initialize', '11', 'al@uc');
+  wait(0.1);
+  ims.merge(read(since));
+  expect(inShort(ims.complete(read(kept)))).toBe(missing);
+  expect(inShort(ims.IMs)).toBe(all);
+  expect(inShort(ims.complete(read(kept)))).toBe('');
+});

@@ -6,6 +6,7 @@ import { type CommandArguments, type CQORServer, hear, type Value } from '../../
 import type { CCall } from '../conversation';
 import type { ErrorParams } from '../serverErrors';
 import { CIM } from './message';
+import { addMissed } from './missed';
 
 const EVENTS = {
   /** Sent or received. */
@@ -39,6 +40,8 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
   readonly #answers = new WeakMap<CIM, number>();
   /** The messages whose echo hasn't come yet, in the order in which they were sent. */
   readonly #awaited: CIM[] = [];
+  /** How many messages there were as the connection broke, until those are known that were written meanwhile. */
+  #before: number | undefined;
 
   constructor(callid: string, server: CQORServer, conversation: IMSurroundings) {
     super(EVENTS);
@@ -57,6 +60,15 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
       },
       { about: callid },
     );
+    hear(this, server, {
+      Initialize: () => {
+        this.#before ??= this.IMs.length;
+      },
+      // A conversation that it has told of since then is older: people may have written in it.
+      LoginSucceeded: () => {
+        this.#before ??= 0;
+      },
+    });
   }
 
   get logCategory(): string {
@@ -93,6 +105,20 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
   /** Adds messages behind the others, or before them. */
   merge(ims: readonly CIM[], start = false): void {
     this.IMs.splice(start ? 0 : this.IMs.length, 0, ...ims);
+  }
+
+  /** Whether the server may keep messages that haven't come. */
+  get isIncomplete(): boolean {
+    return this.#before !== undefined || !this.IMs.length;
+  }
+
+  /** Gets all messages that the server keeps. Adds those that haven't come, and gives them. */
+  complete(kept: readonly CIM[]): CIM[] {
+    if (!this.isIncomplete || !kept.length) return [];
+    const isOwn = ({ from }: CIM) => this.#server.settings.isOwnUser(from);
+    const missed = addMissed(this.IMs, this.#before ?? 0, kept, isOwn);
+    if (missed) this.#before = undefined;
+    return missed ?? [];
   }
 
   /** Brings the user into the messages of the conversation. */

@@ -1,8 +1,6 @@
-import { isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
-import { CConversation } from '../../../infrastructure/model/conversation';
 import type { CIM } from '../../../infrastructure/model/im';
-import { continued, operation } from '../../../infrastructure/operation';
+import { operation } from '../../../infrastructure/operation';
 import type { CHistoryItem, MessagesSource } from '../../historyManager';
 import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
@@ -12,6 +10,7 @@ import type { MessageData } from '../events';
 import type { CapabilityFlag } from '../host/capabilities';
 import { isShown } from '../parties';
 import { NO_JOIN } from '../state';
+import { mayLackMessages, tellMissed } from './missed';
 
 /** Milliseconds for which a conference is still joined by its first message. */
 const LONGEST_WAIT = 15 * 60_000;
@@ -48,37 +47,6 @@ export function tellMessagesOpen(context: CConversationContext): void {
   manager.announce('onComMg_IMSessionCreated', [{ callId: id, requestId }]);
 }
 
-/** Whether people write in a communication, and nothing is known here of what they had written before. */
-export function lacksMessages(context: CConversationContext): boolean {
-  const { mediasStatus, conversation, hasToldHistory, isHistoryAwaited } = context;
-  return mediasStatus.im && !!conversation && !hasToldHistory && (isHistoryAwaited || !conversation.IMs.IMs.length);
-}
-
-/** Tells the host of the messages that the server keeps, once. */
-export function tellHistory(context: CConversationContext, replayId: string): void {
-  const { id, manager } = context;
-  const tell = continued(manager, (messages: readonly CIM[] = []) => {
-    // The user may have left meanwhile.
-    const isOpen = context.mediasStatus.im && manager.getConversationContext(id) === context;
-    if (context.hasToldHistory || !isOpen) return;
-    context.hasToldHistory = messages.length > 0;
-    for (const im of missedOf(messages, context.conversation?.IMs.IMs ?? [])) manager.send_onIM(id, im);
-  });
-  new CConversation(manager.library.server, replayId, undefined, true).loadHistory(tell);
-}
-
-/** What the server keeps without the messages that have come while it was asked. Of each it tells the first line. */
-function missedOf(kept: readonly CIM[], heard: readonly CIM[]): CIM[] {
-  const rest = [...heard];
-  const isMissed = ({ from, message }: CIM) => {
-    const at = rest.findIndex((im) => isSameId(im.from, from) && im.message.split('\n')[0] === message);
-    if (at >= 0) rest.splice(at, 1);
-    return at < 0;
-  };
-  // Somebody may have written the same before.
-  return [...kept].reverse().filter(isMissed).reverse();
-}
-
 /** Telling the host of messages. */
 export class Messages extends ManagerPart<CCommunicationManager> {
   /** Sends all messages of a communication. */
@@ -106,7 +74,7 @@ export class Messages extends ManagerPart<CCommunicationManager> {
   completeIMSessionIfStillActive({ callId, allData }: Pick<CHistoryItem, 'callId' | 'allData'>): void {
     const context = this.manager.getConversationContext(callId);
     const { replayId } = allData as MessagesSource;
-    if (replayId && context && lacksMessages(context)) tellHistory(context, replayId);
+    if (replayId && context && mayLackMessages(context)) tellMissed(context, replayId);
   }
 
   @operation('sessionId', 'IMs')

@@ -1,0 +1,86 @@
+import { isSameId } from '../../ids';
+import type { CIM } from './message';
+
+/**
+ * After a break of the connection the server may keep messages that haven't come: puts them in their places among the others,
+ * and gives them. `before` is how many there were as it broke. What is missing stands in the server's text behind the last of
+ * these that somebody else had written. His own prove nothing: he may have written them when nothing came any more. A text
+ * without that last message isn't whole, and nothing is given.
+ */
+export function addMissed(
+  messages: CIM[],
+  before: number,
+  kept: readonly CIM[],
+  isOwn: (im: CIM) => boolean,
+): CIM[] | undefined {
+  const isOthers = (im: CIM) => !!im.message && !isOwn(im);
+  const heard = messages.slice(0, before).filter(isOthers);
+  const last = findLast(heard, kept.filter(isOthers));
+  if (!last && heard.length) return undefined;
+  const begin = messages.indexOf(heard.at(-1) as CIM) + 1;
+  const end = last ? kept.indexOf(last) + 1 : 0;
+  const later = kept.slice(end).filter(({ message }) => message);
+  /** Those that are known, each by the server's copy. */
+  const known = new Map<CIM, CIM>();
+  const pair = (copies: readonly CIM[], ims: CIM[]) => {
+    for (const copy of copies) {
+      const im = known.has(copy) ? undefined : take(ims, copy);
+      if (im) known.set(copy, im);
+    }
+  };
+  // People write the same again. What had come before the break is the first of it, and what has come since is the last.
+  pair(later, messages.slice(begin, before));
+  pair([...later].reverse(), messages.slice(before).reverse());
+  // One of his own may have crossed that last message on the way: the server has them the other way round.
+  const crossing = messages.slice(0, begin).filter(isOwn);
+  for (const im of kept.slice(0, end)) take(crossing, im);
+  pair(later, crossing);
+  const missed = later.filter((im) => !known.has(im));
+  if (missed.length) {
+    const rest = messages.splice(begin);
+    const ordered = later.map((im) => known.get(im) ?? im).filter((im) => !messages.includes(im));
+    messages.push(...withUnknown(ordered, rest));
+  }
+  return missed;
+}
+
+/**
+ * Adds to messages in the server's order those that it hasn't got, each before the one that it preceded: they were lost, are on
+ * their way, or have come since it was asked.
+ */
+function withUnknown(ordered: readonly CIM[], messages: readonly CIM[]): CIM[] {
+  const all = [...ordered];
+  for (const [at, im] of [...messages.entries()].reverse()) {
+    const next = all.indexOf(messages[at + 1] as CIM);
+    if (!all.includes(im)) all.splice(next < 0 ? all.length : next, 0, im);
+  }
+  return all;
+}
+
+/** Finds the last message heard among those that the server keeps. Where there are several like it, those before it tell which. */
+function findLast(heard: readonly CIM[], kept: readonly CIM[]): CIM | undefined {
+  let found: CIM | undefined;
+  let most = 0;
+  kept.forEach((im, at) => {
+    let count = 0;
+    while (isSame(kept[at - count], heard.at(-1 - count))) count++;
+    if (count > most) found = im;
+    most = Math.max(most, count);
+  });
+  return found;
+}
+
+/** Takes the first one out that is the same. */
+function take(messages: CIM[], im: CIM): CIM | undefined {
+  const at = messages.findIndex((one) => isSame(one, im));
+  return at < 0 ? undefined : messages.splice(at, 1)[0];
+}
+
+/** Some servers keep no more than the first line. */
+function isSame(one: CIM | undefined, other: CIM | undefined): boolean {
+  return isSameId(one?.from, other?.from) && firstLineOf(one) === firstLineOf(other);
+}
+
+function firstLineOf(im: CIM | undefined): string | undefined {
+  return im?.message.split('\n', 1)[0];
+}
