@@ -133,6 +133,18 @@ test('messages are merged in front of the others, or behind them', () => {
   expect(ims.IMs).toEqual([a, b, c]);
 });
 
+test('whoever types as the connection breaks has stopped', () => {
+  const type = (typing: number, login: string) => session.push('IMIsTyping', 'c1', login, typing, `${login}@uc`);
+  type(1, 'bo');
+  type(1, 'cy');
+  type(0, 'cy');
+  wait(0.1);
+  heard.length = 0;
+  session.push('EndSession', 'server_restart');
+  wait(0.1);
+  expect(heard).toEqual([['bo', '0', 'bo@uc']]);
+});
+
 /** Messages in short: "bo:Ok al:Yes". */
 const read = (texts: string) =>
   (texts ? texts.split(' ') : []).map((text) => {

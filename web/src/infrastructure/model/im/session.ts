@@ -40,6 +40,8 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
   readonly #answers = new WeakMap<CIM, number>();
   /** The messages whose echo hasn't come yet, in the order in which they were sent. */
   readonly #awaited: CIM[] = [];
+  /** Those who are typing: the user id of each, and how the server names him. */
+  readonly #typing = new Map<string | undefined, string>();
   /** How many messages there were as the connection broke, until those are known that were written meanwhile. */
   #before: number | undefined;
 
@@ -56,11 +58,21 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
           const told = present({ id, from, fromAlias, to, message, contentType: contentType || undefined });
           this.#receive(Object.assign(new CIM(), told, { source: 'qad', time: new Date() }));
         },
-        IMIsTyping: (_callid, from, typing, userid) => this.dispatch('onUserTyping', [from, typing, userid]),
+        IMIsTyping: (_callid, from, typing, userid) => {
+          if (typing === '1') this.#typing.set(userid, from);
+          else this.#typing.delete(userid);
+          this.dispatch('onUserTyping', [from, typing, userid]);
+        },
       },
       { about: callid },
     );
     hear(this, server, {
+      // Nobody would tell that they stop.
+      EndSession: () => {
+        const typing = [...this.#typing];
+        this.#typing.clear();
+        for (const [userid, from] of typing) this.dispatch('onUserTyping', [from, '0', userid]);
+      },
       Initialize: () => {
         this.#before ??= this.IMs.length;
       },
