@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { Company } from '../../../../../dev/server/company';
 import type { Conversation } from '../../../../../dev/server/conversations';
+import { startCalling } from '../../../../../dev/testing/calling';
 import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
@@ -155,6 +156,27 @@ test('a notice is withdrawn, unless the user is closing the communication anyway
     { callId: '', sipSessionId: 'sip1' },
     { callId: '', sipSessionId: '', gsmId: 8 },
   ]);
+});
+
+test('the notice of a meeting goes when he reads on there, and hangs up as the connection breaks', async () => {
+  const company = new Company();
+  const { id } = company.conferences.add({ owner: BO, roster: AL });
+  const { root, manager, events } = await startCalling({ company });
+  company.conversations.change(() => {
+    const meeting = company.conversations.begin(BO, id);
+    company.calls.open(meeting);
+    company.calls.invite(meeting, AL, BO);
+  });
+  await seconds(1);
+  root.startedManager('meetingManager')?.joinMeeting({ callId: id });
+  company.reachable = false;
+  manager.releaseCall(id);
+  await seconds(5);
+  company.reachable = true;
+  root.connectManager.checkNetworkConnection();
+  await seconds(30);
+  const notices = events().flatMap(([name]) => (/Invitation$/.test(name) ? name.slice(8) : []));
+  expect(new Set(notices)).toEqual(new Set(['audioMediaInvitation', 'closeInvitation']));
 });
 
 test('a session of the softphone that outlives its server call is a call of its own', async () => {
