@@ -58,6 +58,30 @@ test('the messages are those of the server, which says what becomes of them', ()
   expect([list.messages, list.getCounts(), heard]).toEqual([[], { old: 0, new: 0 }, []]);
 });
 
+test('after a break those have gone that the server no longer names', () => {
+  /** Nobody hears what the server did before this. */
+  const reconnect = (...counts: [old: string | number, fresh: string | number]) => {
+    session.push('Initialize', '11.1.2b003', 'al@uc');
+    session.push('UpdateDeferredEventCount', 'im', ...counts);
+    return told().filter((event) => typeof event === 'string');
+  };
+  for (const id of ['1', '2', '3']) add(id);
+  told();
+  expect(reconnect(1, 1)).toEqual([]);
+  add('2');
+  expect(told()).toEqual(['2 new']);
+  // Another break, before all have been named.
+  expect(reconnect(1, 1)).toEqual([]);
+  add('2');
+  add('4', 'old');
+  expect(told()).toEqual(['2 new', '4 old', '1 deleted', '3 deleted']);
+  expect([reconnect('', ''), reconnect(0, 0), reconnect(0, 0)]).toEqual([[], ['2 deleted', '4 deleted'], []]);
+  add('5');
+  told();
+  server.user.replace();
+  expect(reconnect(0, 0)).toEqual([]);
+});
+
 test('more messages are asked for once the server has told how many there are', () => {
   sent();
   for (const delay of [0.4, 0.4, 0.9]) {

@@ -56,6 +56,10 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
   /** The totals as each source has told them last. */
   readonly #reported = new Map<string, Map<string, number>>();
   #isCounted = false;
+  /** How many the server holds for the user; not a number while nobody knows. */
+  #total = Number.NaN;
+  /** After a break of the connection: those of before, any of which may have been deleted meanwhile. */
+  readonly #doubtful = new Map<string, DeferredMessage>();
   readonly #retry = new timerObj('getMore', 'CMessageList');
 
   constructor(server: CQORServer) {
@@ -66,10 +70,10 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
       AddDeferredEvent: (id, type, time, callid, title, state, from, fromAlias, message) => {
         const told = present({ id, type, time, callid, title, state, from, fromAlias, message, source: QAD });
         this.add(Object.assign(new CIM(), told) as DeferredMessage);
+        this.#settle();
       },
       UpdateDeferredEvent: (msgIds, state) => {
-        const own = this.messages.flatMap((message) => (message?.source === QAD ? message.id : []));
-        for (const id of msgIds === 'all' ? own : splitList(msgIds)) {
+        for (const id of msgIds === 'all' ? this.#own.map((message) => message.id) : splitList(msgIds)) {
           const message = this.get(id);
           if (!message) continue;
           if (state === 'deleted') this.#drop(id);
@@ -80,11 +84,17 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
       UpdateDeferredEventCount: (_type, oldCount, newCount) => {
         this.#isCounted = true;
         this.updateCount({ old: Number(oldCount) || 0, new: Number(newCount) || 0 }, QAD);
+        this.#total = Number.parseInt(oldCount, 10) + Number.parseInt(newCount, 10);
+        this.#settle();
       },
-      Initialize: () => this.#reset(),
+      Initialize: () => {
+        for (const message of this.#own) this.#doubtful.set(message.id, message);
+        this.#reset();
+      },
     });
     server.user.onReplaced(this, () => {
       this.#reset();
+      this.#doubtful.clear();
       this.#retry._clearTimeout();
     });
   }
@@ -194,6 +204,18 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
     if (message.addsToCount) this.changeCount(state, 1);
   }
 
+  get #own(): DeferredMessage[] {
+    return this.messages.filter((message) => message?.source === QAD) as DeferredMessage[];
+  }
+
+  /** Once the server has named as many as it holds, the others have been deleted. */
+  #settle(): void {
+    if (!this.#doubtful.size || this.#own.length !== this.#total) return;
+    const deleted = [...this.#doubtful.values()].filter(({ id }) => !this.get(id));
+    this.#doubtful.clear();
+    for (const message of deleted) this.dispatch('onAddMessage', [Object.assign(message, { state: 'deleted' })]);
+  }
+
   #drop(id: string): void {
     const position = this.#positions.get(id);
     if (position !== undefined) this.messages[position] = undefined;
@@ -207,5 +229,6 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
     clear(this.#counts);
     Object.assign(this.#counts, { old: 0, new: 0 });
     this.#isCounted = false;
+    this.#total = Number.NaN;
   }
 }
