@@ -41,7 +41,15 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
   );
 
   override start(): void {
-    this.manager.library.clientMessage.follow(HEADER, (message) => this.#take(message));
+    const { manager } = this;
+    manager.library.clientMessage.follow(HEADER, (message) => this.#take(message));
+    manager.hear(manager.root.connectManager, 'onConnectionMgr_Disconnect', ({ cause }) => {
+      // Then the event pipe lives on.
+      if (cause === 'ZUK_BREAKDOWN') return;
+      // Those of his own meetings aren't asked for again.
+      const others = Object.values(manager.library.conferences.conference).filter((held) => !manager.isOwn(held));
+      for (const { documents } of others) documents?.doubt();
+    });
   }
 
   override forgetUser(): void {
@@ -122,6 +130,8 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
         return;
       }
       manager.announce('onMeetingMgr_documentDeleted', [dataToForward]);
+      const { document } = dataToForward;
+      if (isRecord(document)) conference?.documents?.forget(String(document['id']));
     }
     if (conference && !manager.isOwn(conference)) this.refreshDocuments(conference);
   }

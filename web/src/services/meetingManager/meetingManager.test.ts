@@ -372,6 +372,35 @@ test('a load that a break cuts short is left to the next connection', async () =
   expect(await hear(al, undefined, 200)).toEqual(['meetingsLoaded']);
 });
 
+test('what others do to their meetings during a break shows after it', async () => {
+  const company = new Company();
+  const network = company.network();
+  const al = await start({ company, network });
+  const bo = await start({ company, login: 'bo' });
+  const listInvited = [{ userid: AL }, { userid: 'cy@example.com' }];
+  for (const subject of ['Cancelled', 'Without him', 'Plan']) managerOf(bo).createMeeting({ subject, listInvited });
+  managerOf(bo).createMeeting({ subject: 'Found', listInvited: listInvited.slice(1) });
+  await seconds(1);
+  managerOf(al).createMeeting({ subject: 'Own' });
+  managerOf(al).loadMeetingUsingAccessCode({ vanity: '900004' });
+  managerOf(bo).addDocument({ callId: 'conf3', listFiles: [file('a'), file('b')] });
+  await seconds(1);
+  managerOf(al).addDocument({ callId: 'conf5', listFiles: [file('c')] });
+  await hear(al, undefined, 5);
+
+  network.reachable = false;
+  await seconds(5);
+  managerOf(bo).deleteMeeting({ callId: 'conf1' });
+  managerOf(bo).modifyMeeting({ callId: 'conf2', listInvited: listInvited.slice(1) });
+  managerOf(bo).deleteDocument({ callId: 'conf3', docId: '1' });
+  await seconds(5);
+  expect(await hear(al)).toEqual([]);
+  network.reachable = true;
+  al.root.connectManager.checkNetworkConnection();
+  const gone = (await hear(al, undefined, 60)).filter((event) => /Deleted/.test(event));
+  expect(gone).toEqual(['meetingDeleted Cancelled', 'meetingDeleted Without him', 'documentDeleted 1 ready']);
+});
+
 test('a meeting without times is none, unless the user looks for it', async () => {
   const company = new Company();
   const add = (subject: string, details: object) =>

@@ -28,6 +28,8 @@ afterEach(() => vi.useRealTimers());
 const told = () => heard.splice(0);
 const answer = (...elements: string[]) => `<ulvar_bix>${elements.join('')}</ulvar_bix>`;
 const REFUSAL = answer('<message type="error" code="2024"><text>Too many</text></message>');
+/** None of these says that a conference has gone. */
+const WORTHLESS = [REFUSAL, '', '<html><body>Log in</body></html>', '<ulvar_bix><conference id="c1"'];
 
 /** The conference "c1" has the access code "1". */
 function element(
@@ -160,28 +162,56 @@ test('what a list has named and a later one no longer does has been deleted mean
     wait(1);
     return [told().filter((event) => event.endsWith('deleted')), Object.keys(list.conference).join()];
   };
-  const over = element('c4', { length: -30 });
+  const over = element('c4', { length: -90 });
   expect(reload(answer(element('c1'), element('c2'), element('c3'), over))).toEqual([[], '1,2,3,4']);
-  // An invitation that came by itself: no list need name it.
-  session.answer('bix', answer());
-  session.push('UpdateConference', 'scheduled', element('c5', { attributes: 'source="invitation"' }));
-  wait(50);
-  for (const nothing of [REFUSAL, '', '<html><body>Log in</body></html>', '<ulvar_bix><conference id="c1"']) {
-    expect(reload(nothing)).toEqual([[], '1,2,3,4,5']);
-  }
-  expect(reload(answer(element('c1')), { expired_vanities: 1 })).toEqual([[], '1,2,3,4,5']);
+  for (const nothing of WORTHLESS) expect(reload(nothing)).toEqual([[], '1,2,3,4']);
+  expect(reload(answer(element('c1')), { expired_vanities: 1 })).toEqual([[], '1,2,3,4']);
   // Another conference has got the code of one that has gone.
-  expect(reload(answer(element('c1'), element('c6', { vanity: '2' })), current)).toEqual([
-    ['c2,c3 deleted'],
-    '1,2,4,5',
-  ]);
-  expect(reload(answer())).toEqual([['c1,c6 deleted'], '4,5']);
-  // Whoever signs in next has lists of his own.
-  reload(answer(element('c1')));
-  server.user.replace();
-  session.push('UpdateConference', 'scheduled', element('c1'));
+  expect(reload(answer(element('c1'), element('c6', { vanity: '2' })), current)).toEqual([['c2,c3 deleted'], '1,2,4']);
+  expect(reload(answer())).toEqual([['c1,c6 deleted'], '4']);
+});
+
+test('one question tells what has become of those that no list names', () => {
+  const invited = 'bo@uc;al@example.com:accept';
+  const withRoster = (id: string, roster?: string) => element(id, { more: roster ? `<roster>${roster}</roster>` : '' });
+  const push = (text: string) => session.push('UpdateConference', 'scheduled', text);
+  const own = withRoster('c7', invited).replace('bo@uc</owner>', 'al@example.com</owner>');
+  session.answer('bix', answer());
+  for (const id of ['c1', 'c2', 'c3', 'c4', 'c5', 'c8']) push(withRoster(id, invited));
+  for (const text of [withRoster('c6', 'cy@uc'), own, element('c9', { length: -90 })]) push(text);
   wait(1);
-  expect(reload(answer())).toEqual([[], '1']);
+  const asked: (string | undefined)[] = [];
+  /** What has gone after a new session's first load. The question is answered so, and something is pushed before that. */
+  const reload = (reply: string, pushed = '') => {
+    session.push('Initialize', '11.1.2b003', 'al@example.com');
+    push(withRoster('c5', invited));
+    wait(1);
+    session.answer('bix', ({ fields: { vanity } }, to) => {
+      asked.push(vanity);
+      const isQuestion = vanity?.includes(';');
+      if (isQuestion && pushed) push(pushed);
+      to.send(200, isQuestion ? reply : answer());
+    });
+    list.get(() => {}, { all_vanities: 1 });
+    wait(1);
+    session.answer('bix', answer());
+    return told().filter((event) => event.endsWith('deleted'));
+  };
+  for (const nothing of WORTHLESS) expect(reload(nothing)).toEqual([]);
+  expect(asked.splice(0)).toEqual(WORTHLESS.flatMap(() => [undefined, '1;2;3;4;6;7;8']));
+  const uninvited = [withRoster('c2', 'bo@uc;al@example.com:drop'), withRoster('c8', 'bo@uc')];
+  const others = [
+    withRoster('c3', invited),
+    withRoster('c4'),
+    withRoster('c6', 'cy@uc'),
+    own.replace(invited, 'bo@uc'),
+  ];
+  // Somebody has invited him to the eighth again.
+  expect(reload(answer(...uninvited, ...others), withRoster('c8', invited))).toEqual(['c1,c2 deleted']);
+  expect(Object.keys(list.conference).join()).toBe('3,4,5,6,7,8,9');
+  // Whoever signs in next has others.
+  server.user.replace();
+  expect([reload(answer()), Object.keys(list.conference)]).toEqual([[], ['5']]);
 });
 
 test('a conference moves to another access code, and takes the documents with it', () => {

@@ -2,11 +2,12 @@ import type { XmlDocument, XmlElement } from '../../../platform';
 import { clear, keyedRecord } from '../../data';
 import { CEventDispatcher, event } from '../../events';
 import { joinList, splitList } from '../../formats/texts';
-import { find } from '../../formats/xmlReader';
+import { find, textOf } from '../../formats/xmlReader';
 import { logger } from '../../logging';
 import { continued, operation } from '../../operation';
 import { type CommandArguments, type CQORServer, hear } from '../../server';
 import type { ObjectCache } from '../../storage';
+import { unhurried } from '../../unhurried';
 import { askConferencing, type ConferencingAnswer, type ConferencingError } from '../conferencing';
 import { CDocumentList } from '../documents';
 import { type ErrorEvents, getErrorHandler } from '../serverErrors';
@@ -55,6 +56,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   readonly #fetched = new FetchedConferences();
   /** The ids that a list has named: the next one names them too, unless they have been deleted or are over. */
   readonly #listed = new Set<string>();
+  /** The ids of which the server has told since the connection stands: whatever ends them now, it tells too. */
+  readonly #told = new Set<string>();
   #isLoading = false;
   #waiting: (() => void)[] = [];
   /** By access code whose own answer is under way: what the server has pushed meanwhile. */
@@ -239,7 +242,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   #forgetSession(): void {
-    for (const marks of [this.#fetched, this.#awaited, this.#activity]) marks.clear();
+    for (const marks of [this.#fetched, this.#awaited, this.#activity, this.#told]) marks.clear();
   }
 
   #load(callback: OnList, given: CommandArguments = this.#usualParameters()): void {
@@ -260,8 +263,10 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       this.#ask('bix', request, (answer) => {
         this.#isLoading = false;
         try {
-          if (request['all_vanities'] || request['current_vanities']) this.#takeAwayUnlisted(answer);
+          const named = request['all_vanities'] || request['current_vanities'] ? namedIn(answer) : undefined;
+          if (named) this.#takeAwayUnlisted(named);
           this.#takeList(answer, since, callback);
+          if (named) this.#askForUntold();
           if (answer.outcome === 'unanswered') return;
           if (isList) this.#activity.check();
           if (answer.outcome !== 'failed') this.#fetched.add(request);
@@ -282,13 +287,47 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** What has been deleted while nobody could hear of it is missing in the list. */
-  #takeAwayUnlisted(answer: Answer): void {
-    if (answer.outcome !== 'data' && !(answer.outcome === 'empty' && answer.isWhole)) return;
-    const elements = answer.outcome === 'data' ? answer.data : [];
-    const named = new Set(elements.map((element) => element.getAttribute('id') ?? ''));
-    const isGone = ({ id = '', time }: CConference) => this.#listed.has(id) && !named.has(id) && !time.isExpired();
-    this.#takeAway(Object.values(this.conference).filter(isGone));
-    for (const id of named) this.#listed.add(id);
+  #takeAwayUnlisted(named: ReadonlyMap<string, XmlElement>): void {
+    const isMissing = ({ id = '' }: CConference) => this.#listed.has(id) && !named.has(id);
+    this.#takeAway(this.#untold.filter(isMissing));
+    for (const id of named.keys()) this.#listed.add(id);
+  }
+
+  /**
+   * No list need name a conference that was pushed, or that the user has looked for by its access code. One question tells
+   * which of them there still are, and whether he is still invited.
+   */
+  #askForUntold(): void {
+    const asked = this.#untold.filter(({ vanity }) => vanity && vanity !== 'null');
+    if (!asked.length) return;
+    const request = { vanity: joinList(asked.map(({ vanity }) => vanity)), num_occurrences: 1 };
+    const take = (answer: Answer) => {
+      const named = namedIn(answer);
+      if (!named) return;
+      const isGone = (conference: CConference) => {
+        const element = named.get(conference.id ?? '');
+        return !element || this.#isUninvited(conference, element);
+      };
+      this.#takeAway(asked.filter((conference) => this.#isUntold(conference) && isGone(conference)));
+    };
+    unhurried(() => this.#ask('bix', request, take));
+  }
+
+  get #untold(): CConference[] {
+    return Object.values(this.conference).filter((conference) => this.#isUntold(conference));
+  }
+
+  /** Whether it may have gone while nobody could hear of it. What is over stays as it is. */
+  #isUntold(conference: CConference): boolean {
+    const { id = '', time } = conference;
+    return this.conferenceById[id] === conference && !this.#told.has(id) && !time.isExpired();
+  }
+
+  /** Whoever was never invited has found it by himself, or was called into it. */
+  #isUninvited({ owner, roster }: CConference, element: XmlElement): boolean {
+    const [invitees] = find('roster', element);
+    if (!invitees || this.#server.settings.isOwnUser(owner)) return false;
+    return this.#isInvited(roster) && !this.#isInvited(textOf(invitees));
   }
 
   #takeList(answer: Answer, since: number, callback: OnList): void {
@@ -321,6 +360,14 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       const renamed = this.#read(element);
       if (renamed) this.#add(renamed, callback, since);
       else callback(undefined);
+    });
+  }
+
+  /** Whoever has been dropped from a meeting may still have an entry. */
+  #isInvited(roster: string | undefined): boolean {
+    return splitList(roster).some((entry) => {
+      const [userid, ...flags] = entry.split(':');
+      return this.#server.settings.isOwnUser(userid) && !flags.includes('drop');
     });
   }
 
@@ -396,9 +443,10 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       this.dispatch('onConfDeleted', [[known]]);
       this.#drop(known);
     }
-    // An access code can be given to another conference.
+    // The access code of one that has gone can be given to another.
     const namesake = this.conference[vanity];
-    if (namesake && namesake.id !== id) delete this.conferenceById[namesake.id ?? ''];
+    if (namesake && namesake.id !== id) this.#takeAway([namesake]);
+    this.#told.add(id);
     this.conference[vanity] = conference;
     this.conferenceById[id] = conference;
     callback?.(conference);
@@ -445,6 +493,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       if (known) this.#takeAway([known]);
       return;
     }
+    this.#told.add(id);
     const awaiting = this.#awaited.get(vanity) ?? (known || isInvitation ? undefined : this.#awaited.get(NEW));
     if (awaiting) {
       awaiting.push(pushed);
@@ -462,6 +511,13 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     };
     this.getConf(vanity, onFound, undefined, true, pushed);
   }
+}
+
+/** The conferences in a whole answer, by id. Any other says nothing of those that it doesn't name. */
+function namedIn(answer: Answer): Map<string, XmlElement> | undefined {
+  if (answer.outcome !== 'data' && !(answer.outcome === 'empty' && answer.isWhole)) return undefined;
+  const elements = answer.outcome === 'data' ? answer.data : [];
+  return new Map(elements.map((element) => [element.getAttribute('id') ?? '', element]));
 }
 
 function errorsOf(answer: Answer): ConferenceErrors {

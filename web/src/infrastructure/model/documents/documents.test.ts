@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../../dev/server';
 import { type Session, startSession, wait } from '../../../../../dev/testing/session';
+import { clear } from '../../data';
 import { CBIXParser, type XmlRecord } from '../../formats/xmlRecord';
 import { CStorage, CStorageSerialize } from '../../storage';
 import { CDocument, CDocumentList, type UploadResult } from '.';
@@ -122,6 +123,28 @@ describe('a list', () => {
     ]);
     expect(document).toMatchObject({ name: 'Plan.ppt', curPage: 2, curPageName: '2.png', updatedBy: 'al@uc' });
     expect([Object.keys(list.docs), list.getCurrentDoc(), list.docsId]).toEqual([['d1'], undefined, 's1']);
+  });
+
+  test('after a break those have gone that the server no longer announces', () => {
+    const description = '<documents id="s1"><document id="d3"><name>Three</name></document></documents>';
+    const add = (id: string) => session.push('AddDocument', 'c1', 'document', 's1', 'srv', id);
+    for (const id of ['d1', 'd2', 'd3', 'd4']) add(id);
+    wait(1);
+    list.doubt();
+    // A conference is described anew before its documents are asked for.
+    clear(list.docs);
+    list.loadFromXml(new CBIXParser().parse(description)?.['documents'] as XmlRecord);
+    list.refresh();
+    add('d3');
+    wait(20);
+    // Somebody else has told of it by now.
+    list.forget('d4');
+    heard = [];
+    wait(20);
+    expect(heard.map(([event, document]) => [event, (document as CDocument).id])).toEqual([
+      ['onDocumentDelete', 'd1'],
+      ['onDocumentDelete', 'd2'],
+    ]);
   });
 
   test('presents what is ready, to those whom messages do not reach yet too', () => {

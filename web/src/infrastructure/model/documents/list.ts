@@ -85,8 +85,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
         DeleteDocument: (_callid, id) => {
           const document = this.docs[id] ?? this.#doubtful?.[id];
           if (!document) return;
-          delete this.docs[id];
-          delete this.#doubtful?.[id];
+          this.forget(id);
           this.dispatch('onDocumentDelete', [document]);
         },
         UpdateAnnotation: (_callid, action, id, page, data) => this.#annotate(action, id, wholeNumber(page), data),
@@ -126,8 +125,15 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   /** The connection is broken: what is deleted meanwhile the server won't announce. The next refresh shows it. */
   @operation()
   doubt(): void {
-    this.#doubtful ??= keyedRecord();
+    // The description of a conference may replace them before that.
+    this.#doubtful = Object.assign(this.#doubtful ?? keyedRecord(), this.docs);
     this.#refreshing.begin();
+  }
+
+  /** Somebody else has told that one is deleted. */
+  forget(id: string): void {
+    delete this.docs[id];
+    delete this.#doubtful?.[id];
   }
 
   getCurrentDoc(): CDocument | undefined {
