@@ -2,7 +2,7 @@ import { serialize } from '../../infrastructure/data';
 import { logger } from '../../infrastructure/logging';
 import type { CConference } from '../../infrastructure/model/conference';
 import { continued, type Failure, operation } from '../../infrastructure/operation';
-import { CBADParameterError } from '../errorsHandler';
+import { CBADParameterError, CQADDisconnectedError } from '../errorsHandler';
 import { ManagerPart } from '../managerParts';
 import type { CMeetingManager } from '.';
 import type { MeetingIdentity } from './descriptions';
@@ -17,6 +17,9 @@ export type AnonymousMeeting = Pick<CConference, 'id' | 'owner' | 'subject' | 't
 
 /** Seconds for which a meeting without times shows in the user's list. */
 const SHOWN = 600;
+
+/** Milliseconds for a connection that has broken to come back and tell whether the user is in. */
+const LETTING_IN = 20_000;
 
 /** Finding a meeting by its access code, and joining one. */
 export class LookUps extends ManagerPart<CMeetingManager> {
@@ -58,8 +61,27 @@ export class LookUps extends ManagerPart<CMeetingManager> {
     const conference = manager.findConference(identInfo);
     if (!conference) return this.#refuse("Meeting doesn't exist !! ==> don't join meeting!", identInfo);
     logger.info(this.logCategory, 'Call join conference ');
-    conference.join();
+    conference.join(undefined, undefined, this.#tellLoss(conference));
     return true;
+  }
+
+  /** For the command that lets the user into a meeting: the host hears when it gets lost, unless he is in. */
+  #tellLoss({ id: callId }: CConference): () => void {
+    const { manager } = this;
+    const { server, conversations } = manager.library;
+    let isTold = false;
+    const tell = continued(this, () => {
+      const messages = conversations.getCall(callId)?.getMyId('im');
+      if (isTold || (messages && !messages.isLeaving)) return;
+      isTold = true;
+      manager.report(CQADDisconnectedError.getNewInstance(-1, 'QAD_DISCONNECTED'), { callId });
+    });
+    const tellNow = server.whileCurrent(tell);
+    return () => {
+      tellNow();
+      // A break ends the commands that are under way. The server may have heard this one: the next connection shows it.
+      manager.later(LETTING_IN, 'joinMeeting', tell);
+    };
   }
 
   /** It names the access code that was looked for as a call id. */

@@ -401,6 +401,28 @@ test('what others do to their meetings during a break shows after it', async () 
   expect(gone).toEqual(['meetingDeleted Cancelled', 'meetingDeleted Without him', 'documentDeleted 1 ready']);
 });
 
+test('whoever joins a meeting during a break hears when the server does not', async () => {
+  const company = new Company();
+  company.conferences.add({ owner: BO, subject: 'Plan', roster: AL });
+  const al = await start({ company });
+  const join = (of: CMeetingManager) => expect(of.joinMeeting({ vanity: '900001' }, 'r1')).toBe(true);
+  const errors = async (step?: typeof join, wait = 30) =>
+    (await hear(al, step, wait)).filter((event) => event.startsWith('Error'));
+  const lost = ['ErrorOccurred GLOBAL_QAD_DISCONNECT_ERROR conf1 r1'];
+  company.reachable = false;
+  await seconds(1);
+  expect([await errors(join, 1), await errors()]).toEqual([lost, []]);
+  company.reachable = true;
+  al.root.connectManager.checkNetworkConnection();
+  await seconds(30);
+
+  // Only the event pipe breaks: the server lets him in, though the answer comes too late.
+  company.delayAnswers(2, ({ body }) => body.includes('open_conference_window'));
+  company.session.pipe?.cut();
+  expect(await errors(join)).toEqual([]);
+  expect(core(al).conversations.getCall('conf1')?.getMyId('im')).toBeDefined();
+});
+
 test('a meeting without times is none, unless the user looks for it', async () => {
   const company = new Company();
   const add = (subject: string, details: object) =>

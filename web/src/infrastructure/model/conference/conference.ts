@@ -161,16 +161,22 @@ export class CConference {
     );
   }
 
-  /** Lets the server call the user into the conference, on the phone given, or open its window. */
+  /**
+   * Lets the server call the user into the conference, on the phone given, or open its window. `lost` runs if it may not have
+   * heard that.
+   */
   @operation()
-  join(callType?: string, overridePhone = ''): void {
+  join(callType?: string, overridePhone = '', lost?: () => void): void {
     const { id: callid = '', owner = '', subject = '', vanity = '' } = this;
     const privs = this.hasAccess['leader'] ? 'leader' : 'participant';
+    const answered = (_text: string, success: boolean) => {
+      if (!success) lost?.();
+    };
     if (callType) {
       const args = { callid, subject, vanity, call_type: callType, phone: overridePhone, privs };
-      this.#server?.send(undefined, undefined, 'join_bix_conference', args);
+      this.#server?.send(undefined, answered, 'join_bix_conference', args);
     } else {
-      this.#server?.send(undefined, undefined, 'open_conference_window', { callid, owner, subject, vanity, privs });
+      this.#server?.send(undefined, answered, 'open_conference_window', { callid, owner, subject, vanity, privs });
     }
   }
 
