@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import type { CQOR } from '../web/src/services/qor';
 import { buildWeb } from './bundle.js';
-import { PRIVATE } from './server/webServices';
+import { type GATE, PRIVATE } from './server/webServices';
 
 declare const QORGap: { getRoot(): CQOR; subscribe(path: string, event: string): boolean };
 
@@ -97,14 +97,17 @@ export function leadToCompany(page: Page, origin: string) {
 }
 
 /** Signs "al" in, who trusts the company's servers. The host hears how it ends. */
-export function logIn(page: Page): Promise<void> {
-  return page.evaluate((server) => {
-    const { connectManager } = QORGap.getRoot();
-    for (const event of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_ErrorOccurred'])
-      QORGap.subscribe('connectManager', event);
-    connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
-      setTimeout(() => connectManager.login_After_GetServers()),
-    );
-    connectManager.login('al', 'pw', false, undefined, server);
-  }, PRIVATE);
+export function logIn(page: Page, gate?: typeof GATE): Promise<void> {
+  return page.evaluate(
+    ([server, publicInfo]) => {
+      const { connectManager } = QORGap.getRoot();
+      for (const event of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_ErrorOccurred'])
+        QORGap.subscribe('connectManager', event);
+      connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
+        setTimeout(() => connectManager.login_After_GetServers()),
+      );
+      connectManager.login('al', 'pw', false, publicInfo, server);
+    },
+    [PRIVATE, gate] as const,
+  );
 }

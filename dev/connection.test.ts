@@ -291,6 +291,72 @@ test('whoever leaves the company is back 41 seconds after the next keep-alive, t
   }
 });
 
+const logInWithGate = () => root.connectManager.login('al', 'pw', false, { ...GATE }, PRIVATE);
+
+test('whoever gives a sign-in from home up is in as quickly the next time', async () => {
+  company.swallowing.add(PRIVATE);
+  for (const patience of [8, 8, 12]) {
+    logInWithGate();
+    await seconds(patience);
+    if (patience === 8) root.connectManager.logout();
+  }
+  expect(news().at(-1)).toBe('ConnectSuccess al');
+});
+
+test.each([20, 130])(
+  'whoever leaves the company through a dead zone of %s s is back 47 s after it',
+  async (duration) => {
+    logInWithGate();
+    await seconds(30);
+    for (const address of [PRIVATE, PUBLIC]) company.swallowing.add(address);
+    await seconds(duration);
+    company.swallowing.delete(PUBLIC);
+    root.connectManager.checkNetworkConnection();
+    await seconds(47);
+    expect([news().at(-1), root.connectManager.isRemoteWorker()]).toEqual(['ConnectSuccess al again', true]);
+  },
+);
+
+test('a phone whose network swallows everything asks the web services once a minute at most', async () => {
+  logInWithGate();
+  await seconds(30);
+  for (const address of [PRIVATE, PUBLIC]) company.swallowing.add(address);
+  const handle = vi.spyOn(company, 'handle');
+  const asked = () => handle.mock.calls.splice(0).filter(([{ path }]) => path.startsWith('/api/')).length;
+  await seconds(3600);
+  expect(asked()).toBeLessThan(80);
+  for (const _ of [1, 2, 3]) {
+    await seconds(3600);
+    expect(asked()).toBeLessThan(60);
+  }
+});
+
+test('a server that has stood still for three minutes soon serves its users again', async () => {
+  const phones = [root];
+  for (let index = 1; index < 10; index++) {
+    const login = `user${index}`;
+    company.people.hire(login);
+    const phone = await startMiddleware({ company, network: company.network(), login });
+    acceptServers(phone.root);
+    phones.push(phone.root);
+  }
+  for (const [index, { connectManager }] of phones.entries()) {
+    connectManager.login(index ? `user${index}` : 'al', 'pw', false, { ...GATE }, PRIVATE);
+    await seconds(12);
+  }
+  company.limit(0);
+  await seconds(180);
+  company.limit(1);
+  await seconds(90);
+  const answered = vi.fn();
+  for (const phone of phones) {
+    (phone.getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK((error) => answered(error));
+  }
+  await seconds(20);
+  expect(answered.mock.calls).toEqual(phones.map(() => [undefined]));
+  expect(phones.some(({ connectManager }) => connectManager.isRemoteWorker())).toBe(false);
+});
+
 test.each([
   ['web services', 'zukOnly', 'ConnectSuccess', 'enableQadConnectionMode'],
   ['session server', 'qadOnly', 'ConnectSuccess al', 'enableZukConnectionMode'],

@@ -4,6 +4,7 @@ import { unhurried } from '../web/src/infrastructure/unhurried';
 import type { Topics } from '../web/src/infrastructure/ZUK/hub';
 import { SOAPProxy } from '../web/src/infrastructure/ZUK/SOAPProxy';
 import { ZUKCore } from '../web/src/infrastructure/ZUK/ZUKCore';
+import { platform } from '../web/src/platform';
 import { CompanyServer, type Reply } from './server';
 import { GATE, PRIVATE, PUBLIC, Refusal, WebServices } from './server/webServices';
 import { seconds, startLog } from './testing/platform';
@@ -261,21 +262,118 @@ test('a keep-alive that is swallowed leads to the other address after 21 seconds
   }
 });
 
-test('a company that is slow to answer a keep-alive is not left while it answers pings', async () => {
+test('a company that is slow to answer a keep-alive is not left once it has answered a ping, though one gets lost', async () => {
   await signIn(GATE);
   const answer = hold('restartSessionTimer');
   core.doKeepAliveNow();
   told = [];
   pinged();
-  await seconds(35);
-  expect([told, pinged()]).toEqual([[], [3, 0]]);
-  // One ping gets lost.
   server.swallowing.add(PRIVATE);
-  setTimeout(() => server.swallowing.clear(), 9000);
-  await seconds(20);
+  await seconds(15);
+  server.swallowing.clear();
+  await seconds(85);
   answer();
   await seconds(60);
   expect([told, pinged()]).toEqual([[], [1, 1]]);
+});
+
+/** Lists the pings from now on: after how many seconds they leave, and where to. */
+function listPings(): string[] {
+  const { http } = platform();
+  const begin = Date.now();
+  const pings: string[] = [];
+  const send = http.send.bind(http);
+  http.send = (request, done) => {
+    const { host, pathname } = new URL(request.url);
+    const cookies = request.apart ? '' : ' with cookies';
+    if (pathname === '/api/rest') pings.push(`${Math.round((Date.now() - begin) / 1000)} ${host}${cookies}`);
+    return send(request, done);
+  };
+  return pings;
+}
+
+const times = (address: string, ...all: number[]) => all.map((time) => `${time} ${address}`);
+
+test('where nothing answers few pings go out, ever more seldom', async () => {
+  await signIn(GATE);
+  for (const host of [PRIVATE, PUBLIC]) server.swallowing.add(host);
+  let pings = listPings();
+  core.doKeepAliveNow();
+  await seconds(109);
+  expect(new Set(pings)).toEqual(new Set([...times(PRIVATE, 10, 20), ...times(PUBLIC, 20)]));
+  pings = listPings();
+  core.startLocators(PRIVATE, GATE, true);
+  await seconds(80);
+  expect(new Set(pings)).toEqual(new Set([...times(PRIVATE, 4, 8, 16, 32, 64), ...times(PUBLIC, 8, 16, 32, 64)]));
+});
+
+test('a ping that is refused is sent with cookies too, and again after twice the time', async () => {
+  await signIn(GATE);
+  hold('restartSessionTimer');
+  server.route('/api/rest', (_request, reply) => reply.send(503));
+  const pings = listPings();
+  core.doKeepAliveNow();
+  await seconds(100);
+  const both = [...times(PRIVATE, 10, 20, 40, 80), ...times(PUBLIC, 20, 40, 80)];
+  expect(new Set(pings)).toEqual(new Set(both.flatMap((ping) => [ping, `${ping} with cookies`])));
+});
+
+test('a company that was busy is pinged later the next time, but not after a change of the network or the address', async () => {
+  await signIn(GATE);
+  /** When the first ping goes out for a keep-alive that is answered after so many seconds. */
+  const firstPing = async (duration: number) => {
+    const answer = hold('restartSessionTimer');
+    const pings = listPings();
+    core.doKeepAliveNow();
+    await seconds(duration);
+    answer();
+    await seconds(1);
+    return pings[0];
+  };
+  expect([await firstPing(30), await firstPing(70)]).toEqual(times(PRIVATE, 10, 60));
+  core.onNetworkChange();
+  expect(await firstPing(70)).toBe(`10 ${PRIVATE}`);
+  core.onNetworkChange();
+  told = [];
+  server.swallowing.add(PRIVATE);
+  for (const _ of [1, 2]) {
+    core.doKeepAliveNow();
+    await seconds(21.1);
+  }
+  expect(told).toHaveLength(2);
+});
+
+test('two keep-alives at most wait for an answer, but for one into another network', async () => {
+  await signIn();
+  const handle = vi.spyOn(server, 'handle');
+  server.swallowing.add(PRIVATE);
+  for (const _ of [1, 2, 3]) core.doKeepAliveNow();
+  await seconds(1);
+  expect(handle).toHaveBeenCalledTimes(2);
+  core.onNetworkChange();
+  core.doKeepAliveNow();
+  await seconds(1);
+  expect(handle).toHaveBeenCalledTimes(3);
+});
+
+test('a login that has gone into another network is sent again, and the first success counts', async () => {
+  await signIn();
+  core.setUSER_INFOS(0);
+  const errors: unknown[] = [];
+  server.swallowing.add(PRIVATE);
+  core.doKeepAliveNow((error) => errors.push(error));
+  await seconds(100);
+  server.swallowing.clear();
+  const answer = hold('login');
+  core.onNetworkChange();
+  core.doKeepAliveNow((error) => errors.push(error));
+  // The first one fails meanwhile.
+  await seconds(20);
+  expect(errors).toEqual([]);
+  told = [];
+  answer();
+  await seconds(1);
+  expect([errors, told]).toEqual([[undefined, undefined], ['ready RECONNECT']]);
 });
 
 test('a company that is slow to answer anything is not left for its gate, which is as slow', async () => {
@@ -798,15 +896,15 @@ test.each([
   await startCore({}, applicationType);
   await signIn({ ...GATE, server: PRIVATE });
   server.route('/api/services/ZukApiFramework', (_request, reply) => reply.cut());
-  told = [];
+  const disconnected = () => told.splice(0).filter((line) => line.startsWith('disconnect'));
   await seconds(period + (first - 2) * (period / 5));
-  expect(told).toEqual([]);
+  expect(disconnected()).toEqual([]);
   await seconds(period / 5);
-  expect(told.splice(0)).toEqual(
+  expect(disconnected()).toEqual(
     Array(2).fill('disconnect KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE'),
   );
   await seconds(period / 5);
-  expect(told[0]).toBe('disconnect KEEPALIVE_ERROR');
+  expect(disconnected()[0]).toBe('disconnect KEEPALIVE_ERROR');
 });
 
 test("the host's own timer takes the place of the page's", async () => {

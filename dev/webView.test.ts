@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
+import type { CZUKProtocol } from '../web/src/infrastructure/ZUKProtocol';
 import { parseXml } from '../web/src/platform/node';
 import type { CDicoManager } from '../web/src/services/dicoManager';
 import type { CNewsReaderManager } from '../web/src/services/newsReaderManager';
@@ -22,6 +23,7 @@ import {
 } from './chromium';
 import type { Reply } from './server';
 import { Company } from './server/company';
+import { GATE, PUBLIC } from './server/webServices';
 
 /** What the page's script and its host put into the page. */
 declare const told: [action: string, payload: string][];
@@ -67,7 +69,7 @@ describe.skipIf(!executable)('in a real web view', () => {
       told.filter(([action]) => action === 'QORGap.dispatcherEvent').map(([, json]) => JSON.parse(json)),
     );
 
-  async function signIn(context: BrowserContext, address: string): Promise<Page> {
+  async function signIn(context: BrowserContext, address: string, gate?: typeof GATE): Promise<Page> {
     const page = await context.newPage();
     await page.addInitScript(() => {
       const { fetch } = window;
@@ -80,7 +82,7 @@ describe.skipIf(!executable)('in a real web view', () => {
     });
     await leadToCompany(page, origin);
     await openStartDocument(browser, `${address}?consoleLogger=false`, page);
-    await logIn(page);
+    await logIn(page, gate);
     await expect.poll(() => events(page), { timeout: 10_000 }).toHaveLength(1);
     return page;
   }
@@ -238,6 +240,29 @@ describe.skipIf(!executable)('in a real web view', () => {
     }
     expect(await page.evaluate('uploads')).toEqual([...'0123456']);
     expect(await page.evaluate(() => sentForms.every((body) => body instanceof FormData))).toBe(true);
+  });
+
+  test('whoever has six requests hanging in the company stays signed in, though its gate answers at once', async () => {
+    const context = await browser.newContext();
+    onTestFinished(() => context.close());
+    await context.clock.install();
+    const atGate: string[] = [];
+    await context.route(`https://${PUBLIC}/**`, (route) => {
+      atGate.push(route.request().url());
+      return route.fulfill({ json: { serverInfo: {} }, headers: { 'Access-Control-Allow-Origin': '*' } });
+    });
+    const page = await signIn(context, `${origin}/app/index.html`, GATE);
+    onTestFinished(company.route('/hang', () => {}));
+    const isPinged = () => company.requests.some(({ path }) => path === '/api/rest');
+    company.requests.length = 0;
+    await page.evaluate(() => {
+      for (let index = 0; index < 6; index++) fetch(`/hang?${index}`).catch(() => {});
+      (QORGap.getRoot().getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK();
+    });
+    await page.clock.runFor(11_000);
+    await expect.poll(isPinged, { timeout: 10_000 }).toBe(true);
+    await page.clock.runFor(60_000);
+    expect(atGate).toEqual([]);
   });
 
   test('Node.js reads the XML that a web view reads, and no other', async () => {

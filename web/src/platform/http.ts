@@ -55,7 +55,7 @@ export class FetchHttpClient implements HttpClient {
       method: request.method,
       headers: request.headers,
       body: request.body,
-      credentials: request.cookies ? 'include' : 'same-origin',
+      credentials: request.cookies ? 'include' : request.apart ? 'omit' : 'same-origin',
       cache: request.cache ? 'default' : 'no-store',
       signal,
     });

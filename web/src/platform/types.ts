@@ -28,6 +28,8 @@ export interface HttpRequest {
   body?: string | FormData;
   /** Cookies are kept from answers and sent, to other origins too. */
   cookies?: boolean;
+  /** Not even the page's own cookies are sent. A web view has connections of their own for such requests. */
+  apart?: boolean;
   /** A cache may answer. */
   cache?: boolean;
   /** Milliseconds after which the request fails; without it the request waits for ever. */

@@ -310,6 +310,9 @@ export class ZUKCore extends ClientRegistry {
   doKeepAliveNow(callback?: KeepAliveDone): false | undefined {
     return this.#keepAlive.doKeepAlive(callback);
   }
+  onNetworkChange(): void {
+    this.#keepAlive.onNetworkChange();
+  }
   breakAndDoNotRestartKeepAlive(): void {
     this.#keepAlive.breakAndDoNotRestartKeepAlive();
   }

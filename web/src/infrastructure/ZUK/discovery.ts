@@ -36,8 +36,8 @@ export interface PyxServers {
 
 const LOWEST_API = '7.0';
 const FOUND_TIMEOUT = 90_000;
-/** Seconds without an answer to the first question after which the company's own address is pinged, and again. */
-const PING_PERIOD = 4;
+/** Seconds without an answer to the first question after which the company's own address is pinged. */
+const PATIENCE = 4;
 const UNREACHABLE = 'The server is not responding or is not reachable. For help, contact your network administrator.';
 const PYX_SERVERS = { PYX_MAIN_1: 'main', PYX_MAIN_2: 'standBy', PYX_TFTP: 'tftp' } as const;
 
@@ -90,7 +90,7 @@ export class Discovery {
     this.#addresses = addresses;
     this.#keepAlive = keepAlive;
     this.#reachability = reachability;
-    this.#silence = new Silence(session, addresses);
+    this.#silence = new Silence(session, addresses, true);
   }
 
   /** Ends with "ZUK.locators_loaded" or "ZUK.login_error". */
@@ -113,18 +113,8 @@ export class Discovery {
       this.#locator.setUp(this.#addresses.baseUrl);
       this.#awaited = this.#locator.getNbrOfAsk();
       this.#askTags();
-      this.#watchSilence();
-    });
-  }
-
-  /** A company that answers a ping is waited for. Later the gate is asked too, and taken if nobody else answers. */
-  #watchSilence(): void {
-    let isGateDue = false;
-    this.#silence.end();
-    this.#silence.watch(PING_PERIOD, () => {
-      this.#silence.ping('company', (isThere) => isThere && this.#silence.end());
-      if (isGateDue) this.#silence.ping('gate', (isThere) => isThere && this.#silence.take(() => this.#askGate()));
-      isGateDue = true;
+      this.#silence.forget();
+      this.#silence.watch('company', PATIENCE, () => this.#askGate());
     });
   }
 

@@ -22,6 +22,8 @@ const RECONNECTED_TIMEOUT = 150_000;
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
 export const PASSWORD_TO_CHANGE = 'SUCCESS_PWD_TO_CHANGE';
 const KEEP_ALIVE = 'restartSessionTimer';
+/** While so many wait for their answers another one would learn no more. */
+const MOST_WAITING = 2;
 
 /** Holds the session with the web services open, and replaces a lost one. */
 export class KeepAlive {
@@ -39,6 +41,8 @@ export class KeepAlive {
   #hostTimer: HostTimer | undefined;
   #allowed = true;
   #broken = 0;
+  /** The keep-alives without an answer yet. */
+  readonly #waiting = new Set<SoapCallback>();
   /** A service has refused a session, and got a new one. It may know none. */
   #hasRenewed = false;
 
@@ -66,15 +70,27 @@ export class KeepAlive {
   /** Something new begins, in which keep-alives are allowed. */
   allow(): void {
     this.#allowed = true;
-    this.#reachability.endSilence();
+    this.#endWaiting();
   }
 
   breakAndDoNotRestartKeepAlive(): void {
     this.#debug('breakAndDoNotRestartKeepAlive() : set keepAliveAllowed = false;');
     this.#allowed = false;
-    this.#reachability.endSilence();
+    this.#endWaiting();
     if (this.#hostTimer) this.#hostTimer.stopdoKeepAliveZUKTimer();
     else this.#timer._clearInterval('breakAndDoNotRestartKeepAlive');
+  }
+
+  /** The phone has changed its network: what was sent before belongs to another one, and holds up nothing in this one. */
+  onNetworkChange(): void {
+    this.#waiting.clear();
+    this.#reachability.forgetSilence();
+    this.#session.repeatLogin();
+  }
+
+  #endWaiting(): void {
+    this.#waiting.clear();
+    this.#reachability.endSilence();
   }
 
   restoreAndDoKeepAlive(): void {
@@ -103,33 +119,40 @@ export class KeepAlive {
       this.#debug('ZUKCore::doKeepAlive() : keepAliveAllowed is false, so do not update the ZUK Session.');
       return false;
     }
+    const { state } = this.#session;
+    const isLive = typeof state === 'object';
+    if (isLive && !callback && this.#waiting.size >= MOST_WAITING) {
+      this.#debug('ZUKCore::doKeepAlive() : earlier ones still wait for their answers');
+      return undefined;
+    }
+    const endSilence = this.#reachability.watchSilence();
     const finish = (error: Partial<ServiceError> | undefined) => {
-      this.#reachability.endSilence();
+      endSilence();
       this.arm(!error);
       callback?.(error);
     };
     const afterLogin: AfterLogin = (error) => {
       if (error === GIVEN_UP) {
-        this.#reachability.endSilence();
+        endSilence();
         callback?.(error);
       } else finish(typeof this.#session.state === 'object' ? undefined : error);
     };
-    const { state } = this.#session;
-    this.#reachability.watchSilence();
     if (this.#session.joinLogin(afterLogin)) return undefined;
     if (state === 'due') {
       this.#debug('ZUKCore::doKeepAlive() : Session id = 0, login calling ..');
       this.relogin(afterLogin, true);
-    } else if (typeof state !== 'object') {
+    } else if (!isLive) {
       this.#debug(`ZUKCore::doKeepAlive() : the session is ${state}, stop the keep-alive`);
       this.breakAndDoNotRestartKeepAlive();
     } else {
       this.#info(`ZUKCore::doKeepAlive() in order to maintain the Active ZUK session ; Session Id=${state.id}`);
       const answered: SoapCallback = (document, status) => {
+        this.#waiting.delete(answered);
         // Another answer may have told that the session is lost. Only a login tells more then.
         const isAlive = this.#session.state !== 'due' && this.onKeepAliveResult(document, status);
         finish(isAlive ? undefined : serviceError(document));
       };
+      this.#waiting.add(answered);
       this.#framework().restartSessionTimer(state.id, this.#session.whileCurrent(answered), true);
     }
     return undefined;

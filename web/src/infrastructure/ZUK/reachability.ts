@@ -9,8 +9,10 @@ import { ping, Silence } from './silence';
 import { ZUKPROTOCOL_API_DIR } from './soapClient';
 
 const REACHABLE_TIMEOUT = 20_000;
-/** Seconds without an answer to a keep-alive after which the address in use is pinged, and again. */
-const PING_PERIOD = 10;
+/** Milliseconds for the ping of the other address after a keep-alive that has failed. */
+const PING_TIMEOUT = 20_000;
+/** Seconds without an answer to a keep-alive after which the address in use is pinged. */
+const PATIENCE = 10;
 
 /** Looks for the server at its other address while a session is held open, and at each one where it couldn't be reached. */
 export class Reachability {
@@ -30,27 +32,19 @@ export class Reachability {
     this.#timer.setLogger(logger, this.logCategory);
   }
 
-  /** A keep-alive waits for its answer: a phone that changes its network may hear nothing for minutes. */
-  watchSilence(): void {
-    const { isRemoteWorker } = this.#addresses;
-    const [inUse, other] = isRemoteWorker ? (['gate', 'company'] as const) : (['company', 'gate'] as const);
-    const leave = () => this.#silence.take(() => this.#leaveAddress());
-    const askOther = () => this.#silence.ping(other, (isThere) => isThere && leave());
-    // A slow answer still counts: the other address may be as slow.
-    let isUnanswered = false;
-    this.#silence.watch(PING_PERIOD, () => {
-      if (isUnanswered) askOther();
-      isUnanswered = true;
-      this.#silence.ping(inUse, (isThere) => {
-        isUnanswered = false;
-        if (isThere) this.#silence.interrupt();
-        else askOther();
-      });
-    });
+  /** A keep-alive waits for its answer: a phone that changes its network may hear nothing for minutes. Returns what ends that. */
+  watchSilence(): () => void {
+    return this.#silence.watch(this.#addresses.isRemoteWorker ? 'gate' : 'company', PATIENCE, () =>
+      this.#leaveAddress(),
+    );
   }
 
   endSilence(): void {
     this.#silence.end();
+  }
+
+  forgetSilence(): void {
+    this.#silence.forget();
   }
 
   /** A keep-alive has failed. One address for both is asked only when many have. */
@@ -70,12 +64,13 @@ export class Reachability {
     // The address in use may be called otherwise than the user has typed it. One address for both is asked both ways.
     const isOne = server === gate.server;
     const answered = this.#session.whileCurrent((isThere: boolean) => isThere && this.#leaveAddress());
-    if (!isRemoteWorker || isOne) ping(this.#addresses, 'gate', answered);
-    if (isRemoteWorker || isOne) ping(this.#addresses, 'company', answered);
+    if (!isRemoteWorker || isOne) ping(this.#addresses, 'gate', PING_TIMEOUT, answered);
+    if (isRemoteWorker || isOne) ping(this.#addresses, 'company', PING_TIMEOUT, answered);
   }
 
   /** The server is there at the other address: a fresh start is due. */
   #leaveAddress(): void {
+    this.#silence.forget();
     this.#session.hub.send('ZUK.disconnect', {
       code: 'KEEPALIVE_ERROR_PRIVATE_SERVER_AND_PUBLIC_SERVER_REACHABLE',
       comment: `Broken connection sessionId: ${this.#session.sid}`,

@@ -17,6 +17,11 @@ type SessionState = 'none' | 'stopped' | 'due' | { readonly id: string };
 /** Goes on after a login, with an empty record or with what went wrong. */
 export type AfterLogin = (error: Partial<ServiceError>) => void;
 
+interface Login {
+  readonly waiting: AfterLogin[];
+  send(): void;
+}
+
 export const GIVEN_UP: ServiceError = { resultCode: SOAPProxy.CANCELED, comment: 'The login has been given up' };
 
 /** Milliseconds for which a logout is waited for: the server may be out of reach, and another address of it in reach. */
@@ -32,8 +37,8 @@ export class Session extends Undertaking {
   isFindingServices = false;
   readonly #framework: () => ZUKApiFwk;
   #state: SessionState = 'none';
-  /** Those who wait for the login under way; none while there is no login. */
-  #waiting: AfterLogin[] | undefined;
+  /** The login under way. */
+  #login: Login | undefined;
   /** Waits for the end of the logout under way. */
   #afterLogout: (() => void) | undefined;
 
@@ -82,33 +87,42 @@ export class Session extends Undertaking {
 
   /** Logs in with what the account holds. An earlier login under way is given up. */
   logIn(handle: SoapCallback, keepAlive: boolean, ...waiting: AfterLogin[]): void {
-    const former = this.#waiting;
-    this.#waiting = waiting;
-    this.#goOn(former, GIVEN_UP);
-    const answered: SoapCallback = (document, status, detail) => {
-      if (this.#waiting !== waiting) return;
-      this.#waiting = undefined;
-      handle(document, status, detail);
-      this.#goOn(waiting, status === SOAPProxy.OK ? {} : errorOf(document, status, detail));
-    };
-    const { username = '', pwd, kerberosSessionId } = this.account;
-    if (!kerberosSessionId) {
-      this.hub.send('ZUK.login_in_progress', { code: 'LOGIN_IN_PROGRESS', comment: 'ZUK connection started.' });
-    }
-    // Whoever has heard of it may have logged out.
-    if (this.#waiting !== waiting) return;
-    const ask = () => {
+    /** How often it has been sent. The first success counts, or the last failure. */
+    let count = 0;
+    const send = () => {
+      const number = ++count;
+      const answered: SoapCallback = (document, status, detail) => {
+        const isToCome = number < count && status !== SOAPProxy.OK;
+        if (this.#login !== login || isToCome) return;
+        this.#login = undefined;
+        handle(document, status, detail);
+        this.#goOn(waiting, status === SOAPProxy.OK ? {} : errorOf(document, status, detail));
+      };
+      const { username = '', pwd, kerberosSessionId } = this.account;
       if (kerberosSessionId) this.#framework().openFrameworkSession(kerberosSessionId, answered, keepAlive);
       else this.#framework().login(username, pwd ?? '', answered, keepAlive);
     };
     // Everybody waits for it, whoever has come first.
-    unhurried(ask, false);
+    const login: Login = { waiting, send: () => unhurried(send, false) };
+    const former = this.#login;
+    this.#login = login;
+    this.#goOn(former?.waiting, GIVEN_UP);
+    if (!this.account.kerberosSessionId) {
+      this.hub.send('ZUK.login_in_progress', { code: 'LOGIN_IN_PROGRESS', comment: 'ZUK connection started.' });
+    }
+    // Whoever has heard of it may have logged out.
+    if (this.#login === login) login.send();
+  }
+
+  /** Sends the login under way once more, since it may have gone into a network that the phone has left. */
+  repeatLogin(): void {
+    this.#login?.send();
   }
 
   /** Waits for the login under way. False when there is none. */
   joinLogin(afterLogin: AfterLogin): boolean {
-    this.#waiting?.push(afterLogin);
-    return this.#waiting !== undefined;
+    this.#login?.waiting.push(afterLogin);
+    return this.#login !== undefined;
   }
 
   /** "ZUK.logout" tells of the end, and brings the callback. When something else begins before, that only is called. */
@@ -141,16 +155,16 @@ export class Session extends Undertaking {
 
   /** Gives a login under way up, and mostly cancels what was asked in the former session's name. */
   #change(state: SessionState, cancels = true): void {
-    const waiting = this.#waiting;
+    const login = this.#login;
     const former = this.sid;
-    this.#waiting = undefined;
+    this.#login = undefined;
     // Those who hear that their request is cancelled may log out at once, or log in.
     this.#keep(state);
     if (cancels) {
       logger.debug(this.logCategory, `setUSER_INFOS : cancel the requests that were made for the session ${former}`);
       SOAPProxy.clearAll();
     }
-    this.#goOn(waiting, GIVEN_UP);
+    this.#goOn(login?.waiting, GIVEN_UP);
   }
 
   #keep(state: SessionState): void {

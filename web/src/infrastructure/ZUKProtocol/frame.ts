@@ -167,6 +167,11 @@ export class Frame {
     this.#info(`CZUKProtocol::doKeepAliveZUK - ${reason} : ${this.#isSurvivabilityMode}`);
   }
 
+  /** Comes before the keep-alive that tries the new network. */
+  onNetworkChange(): void {
+    this.#zukCore?.onNetworkChange();
+  }
+
   breakAndDoNotRestartKeepAlive(): void {
     this.#holdSession('breakAndDoNotRestartKeepAlive');
   }

@@ -43,6 +43,7 @@ export class KeepingConnected extends ManagerPart<CQORConnectMgr> {
     }
     const check = () => {
       if (isLoggingInAgain(zuk.state)) return;
+      library.zukProtocol.onNetworkChange();
       library.zukProtocol.doKeepAliveZUK();
       library.server.doKeepAliveQAD(() => logger.info(this.logCategory, 'the session server has been tried'));
       this.manager.root.participantManager.renewOverduePresences();
