@@ -357,6 +357,18 @@ test('a server that has stood still for three minutes soon serves its users agai
   expect(phones.some(({ connectManager }) => connectManager.isRemoteWorker())).toBe(false);
 });
 
+test('the first tap after an hour in the pocket succeeds', async () => {
+  await logIn();
+  news();
+  // A phone that sleeps stops the page's timers.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  const zukProtocol = root.getProtectedObject('zukProtocol') as CZUKProtocol;
+  const answered = vi.fn();
+  zukProtocol.getTelephonicState(answered);
+  await seconds(1);
+  expect([answered.mock.calls, news()]).toEqual([[[[]]], ['ConnectSuccess al again']]);
+});
+
 test.each([
   ['web services', 'zukOnly', 'ConnectSuccess', 'enableQadConnectionMode'],
   ['session server', 'qadOnly', 'ConnectSuccess al', 'enableZukConnectionMode'],

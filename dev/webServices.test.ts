@@ -376,6 +376,25 @@ test('a login that has gone into another network is sent again, and the first su
   expect([errors, told]).toEqual([[undefined, undefined], ['ready RECONNECT']]);
 });
 
+test('after half an hour in which nothing was answered one login serves all that wait', async () => {
+  await signIn();
+  asked();
+  const statuses: string[] = [];
+  // A phone that sleeps stops the page's timers.
+  for (const [pause, login] of [
+    [1799, []],
+    [1801, ['login']],
+  ] as const) {
+    vi.setSystemTime(Date.now() + pause * 1000);
+    for (const name of ['one', 'two']) {
+      core.callZukMethod(name, () => core.getApiFwk().getFwkInfos((_document, status) => statuses.push(status)));
+    }
+    await seconds(0.1);
+    expect(asked()).toEqual([...login, 'getFrameworkAccountInfo', 'getFrameworkAccountInfo']);
+  }
+  expect(new Set(statuses)).toEqual(new Set(['success']));
+});
+
 test('a company that is slow to answer anything is not left for its gate, which is as slow', async () => {
   await signIn(GATE);
   told = [];

@@ -15,14 +15,12 @@ import { ClientRegistry } from './clients';
 import { Discovery, type PyxServers, type ServerInfo } from './discovery';
 import { HTTPProxy } from './HTTPProxy';
 import type { Hub } from './hub';
-import { type HostTimer, KeepAlive, type KeepAliveDone, PASSWORD_TO_CHANGE } from './keepAlive';
+import { type HostTimer, KeepAlive, type KeepAliveDone, PASSWORD_TO_CHANGE, SESSION_TIMER } from './keepAlive';
 import { Reachability } from './reachability';
 import { SOAPProxy, type SoapDocument } from './SOAPProxy';
 import { Session } from './session';
 import { ranksAbove } from './versions';
 
-/** Seconds after which the server ends an idle session. */
-const SESSION_TIMER = 1800;
 /** Milliseconds until the account is asked for again. */
 const ACCOUNT_DELAY = 20_000;
 
@@ -183,6 +181,7 @@ export class ZUKCore extends ClientRegistry {
   callZukMethod(calleeName: string, cb?: (error?: Partial<ServiceError>) => void): void {
     const text = '!!! CATCH ERROR in ZUKCore::callZukMethod() : ';
     const step = cb && this.user.whileCurrent(asHurried(guard(this, 'callZukMethod', cb, { text })));
+    this.#keepAlive.expireSession();
     const { state } = this.#session;
     if (state === 'due') {
       this.#debug(`calleeName : ${calleeName}, Session id = 0, login calling ..`);

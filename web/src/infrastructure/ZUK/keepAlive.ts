@@ -17,6 +17,8 @@ export interface HostTimer {
 
 export type KeepAliveDone = (error?: Partial<ServiceError>) => void;
 
+/** Seconds after which the server ends an idle session. */
+export const SESSION_TIMER = 1800;
 const LONGEST_BREAK = 20 * 60;
 const RECONNECTED_TIMEOUT = 150_000;
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
@@ -41,6 +43,8 @@ export class KeepAlive {
   #hostTimer: HostTimer | undefined;
   #allowed = true;
   #broken = 0;
+  /** When the web services have last answered anything. */
+  #lastAnswer = Date.now();
   /** The keep-alives without an answer yet. */
   readonly #waiting = new Set<SoapCallback>();
   /** A service has refused a session, and got a new one. It may know none. */
@@ -119,6 +123,7 @@ export class KeepAlive {
       this.#debug('ZUKCore::doKeepAlive() : keepAliveAllowed is false, so do not update the ZUK Session.');
       return false;
     }
+    this.expireSession();
     const { state } = this.#session;
     const isLive = typeof state === 'object';
     if (isLive && !callback && this.#waiting.size >= MOST_WAITING) {
@@ -156,6 +161,12 @@ export class KeepAlive {
       this.#framework().restartSessionTimer(state.id, this.#session.whileCurrent(answered), true);
     }
     return undefined;
+  }
+
+  /** The server has ended the session of which it has heard nothing for so long: a phone in a pocket stops the page's timers. */
+  expireSession(): void {
+    const isOver = typeof this.#session.state === 'object' && Date.now() - this.#lastAnswer > SESSION_TIMER * 1000;
+    if (isOver) this.#session.set('due');
   }
 
   /** Replaces a lost session. There is one login at a time: who comes meanwhile waits for it. */
@@ -233,6 +244,7 @@ export class KeepAlive {
   /** Any answer proves that the server is there. */
   onAnswer(): void {
     this.#broken = 0;
+    this.#lastAnswer = Date.now();
   }
 
   /** What the transport reports after a request's own callback. */
