@@ -1,3 +1,4 @@
+import type { PublicInfo } from '../web/src/infrastructure/network';
 import type { HostBridge } from '../web/src/platform';
 import type { CQOR } from '../web/src/services/qor';
 import { type PhoneContact, searched } from './addressBook';
@@ -68,8 +69,8 @@ export class Phone implements HostBridge {
   }
 }
 
-/** Signs a user of the small company in, who trusts its servers, and waits until all has loaded. */
-export function signIn({ connectManager, systemManager }: CQOR, login: string): Promise<void> {
+/** Signs a user of the small company in, who trusts its servers and may know its gate, and waits until all has loaded. */
+export function signIn({ connectManager, systemManager }: CQOR, login: string, gate?: PublicInfo): Promise<void> {
   connectManager.subscribe(null, 'onConnectionMgr_ServersInfosLoaded', () =>
     setImmediate(() => connectManager.login_After_GetServers()),
   );
@@ -77,6 +78,6 @@ export function signIn({ connectManager, systemManager }: CQOR, login: string): 
     systemManager.subscribe(null, 'onSystemMgr_initApplication', ({ key }) => {
       if (key === 'APPLICATION_READY') ready();
     });
-    connectManager.login(login, 'pw', false, undefined, PRIVATE);
+    connectManager.login(login, 'pw', false, gate, PRIVATE);
   });
 }

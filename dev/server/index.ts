@@ -96,6 +96,11 @@ export class Network {
     };
   }
 
+  /** Whether something that has arrived still waits. */
+  get isBusy(): boolean {
+    return this.#arrived.length > 0;
+  }
+
   #workAt(limit: { readonly requestsPerSecond: number } | undefined): void {
     this.#limit = limit;
     clearTimeout(this.#worker);
