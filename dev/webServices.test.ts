@@ -877,14 +877,24 @@ test.each([
 });
 
 test.each([
-  ['in!', ['locators_loaded']],
-  ['wrong', ['login_error SERVER_FAILURE_PUBLIC_LOCATOR_SERVICE_TAGS']],
-])('from outside the way leads through the gate, with the password %s', async (password, expected) => {
-  server.unreachable.add(PRIVATE);
-  core.startLocators(PRIVATE, { ...GATE, server: `http://${PUBLIC}`, password });
-  await seconds(30);
-  expect(told).toEqual(expected);
-});
+  [0, 'in!', ['locators_loaded']],
+  [401, 'in!', ['locators_loaded']],
+  [405, 'in!', ['locators_loaded']],
+  [407, 'in!', ['locators_loaded']],
+  [0, 'wrong', ['login_error SERVER_FAILURE_PUBLIC_LOCATOR_SERVICE_TAGS']],
+])(
+  'from outside, where the company answers %i, the way leads through the gate: %s',
+  async (status, password, expected) => {
+    vi.spyOn(server, 'handle').mockImplementation((request, reply) => {
+      if (request.host !== PRIVATE) CompanyServer.prototype.handle.call(server, request, reply);
+      else if (status) reply.send(status, 'Who are you?');
+      else reply.cut();
+    });
+    core.startLocators(PRIVATE, { ...GATE, server: `http://${PUBLIC}`, password });
+    await seconds(30);
+    expect(told).toEqual(expected);
+  },
+);
 
 test.each([
   ['no XML', 'hello', '200'],

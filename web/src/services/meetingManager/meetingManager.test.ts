@@ -232,11 +232,14 @@ test('whoever is invited from outside keeps the name that the host gives him, fr
   const al = await start();
   const zoe = { userid: 'Zoe@home.example', firstName: 'Zoe', lastName: 'Lee', nickName: 'Zo', imgSrc: null as never };
   const bo = { userid: BO, firstName: 'Bobby' };
-  managerOf(al).createMeeting({ subject: 'Plan', listInvited: [zoe, bo] });
+  const met = { userid: 'ann@home.example', firstName: 'Ann' };
+  al.root.participantManager.party(met.userid);
+  await seconds(10);
+  managerOf(al).createMeeting({ subject: 'Plan', listInvited: [zoe, bo, met] });
   await seconds(1);
   const made = al.events().find(([name]) => name === 'onMeetingMgr_createMeetingDone')?.[1] as { meeting: MeetingJson };
   const named = { firstName: 'Zoe', lastName: 'Lee', nickname: 'Zo' };
-  expect(made.meeting.listInvited).toMatchObject([named, { firstName: 'Bo' }]);
+  expect(made.meeting.listInvited).toMatchObject([named, { firstName: 'Bo' }, { firstName: 'Ann' }]);
   expect(al.root.participantManager.party(zoe.userid)).toMatchObject({ ...named, type: 'UNKNOWN' });
 });
 

@@ -39,6 +39,7 @@ test.each<[given: string | undefined, current: string | undefined, dualRing: boo
   [undefined, 'OFFICE', undefined, false],
   ['OFFICE 1, -PC', 'OFFICE 2, -HOME 7', undefined, false],
   ['PC', 'OFFICE', undefined, true],
+  ['-OFFICE, PC', 'OFFICE, PC', undefined, true],
   ['HOME 7', 'HOME 8', undefined, true],
   ['OTHER 7', '-OFFICE, OTHER 7', undefined, false],
   ['OFFICE, MOBILE', 'OFFICE, -MOBILE', undefined, false],

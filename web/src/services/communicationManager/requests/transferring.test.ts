@@ -59,6 +59,8 @@ test('the messages of the held call go on with whoever has come into it', async 
 });
 
 const BO = 'bo@example.com';
+/** Of another company. */
+const FRED = 'fred@x.org';
 const numbered = (numberToCall?: string): RemoteParty => ({ target: 'NUMBER_TO_CALL', numberToCall });
 const party = (participant?: RemoteParty['participant']): RemoteParty => ({ target: 'PART_MAIN_PHONE', participant });
 
@@ -68,6 +70,9 @@ test('a call is handed on to a number', async () => {
   participantManager.party(BO);
   participantManager.storeLocalInformation(
     participantManager.newParticipant('s', { phoneNumber: '+1 (555) 010-9912', type: 'SPEED_DIAL' }),
+  );
+  participantManager.storeLocalInformation(
+    participantManager.newParticipant('f', { userid: FRED, phoneNumber: '+33 (1) 23-45', type: 'FEDERATED_USER' }),
   );
   manager.library.buddies.addUsers([{ userid: '#7*1', alias: 'Door', type: 'phone' }]);
   root.systemManager.systemParameters.invitationPhones = [{ phone: '5990', label: '' }] as never;
@@ -80,6 +85,7 @@ test('a call is handed on to a number', async () => {
     [numbered('+49 30 1234567'), '00049301234567'],
     [party({ userid: BO, phoneNumber: '7' }), '5001'],
     [party({ phoneNumber: '+1 (555) 010-9912' }), '00015550109912'],
+    [party({ userid: FRED }), '0003312345'],
     [party({ userid: '#7*1' }), '#7*1'],
   ];
   for (const [destination, number] of numbers) {

@@ -224,6 +224,16 @@ test('of two calls that ring the line rings for the first, and its end leaves th
   expect([shown(), ringing()]).toEqual([[], [second]]);
 });
 
+test('without a softphone the line rings for the first of two calls, and its notice goes with it', async () => {
+  const { tell, ringing, callFrom } = await startWithMobile({ plug: () => {} });
+  const first = await callFrom('bo');
+  tell('incoming', '5001');
+  await callFrom('cy');
+  expect(ringing()).toEqual([first]);
+  tell('disconnected');
+  expect(ringing()).toEqual([]);
+});
+
 test.each(['phone', 'server'])(
   'a call that rings on the line alone stays one over a break in which he answers, when the %s tells of it first',
   async (first) => {

@@ -103,16 +103,19 @@ test("a favourite's other numbers stay his when he moves, and never lead to who 
     company.session.pushTo('al', 'UpdateBuddyData', BO, 'wuz', `officePhone=${officePhone}`);
     await seconds(1);
   };
-  const holders = () => ['4001', '5001', '000491701'].map((number) => people.getInfoParticipant(number)?.login);
+  const numbers = ['4001', '5001', '000491701', '000491702'];
+  const holders = () => numbers.map((number) => people.getInfoParticipant(number)?.login);
   people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });
+  company.people.hire('cy', { companyMobile: '+491702' });
+  people.party('5002');
   await seconds(1);
   await move('4001');
   company.people.hire('dee', { officePhone: '5001' });
   people.party('5001');
   await seconds(1);
-  expect(holders()).toEqual(['bo', 'dee', 'bo']);
+  expect(holders()).toEqual(['bo', 'dee', 'bo', 'cy']);
   await move('');
-  expect(holders()).toEqual([undefined, 'dee', undefined]);
+  expect(holders()).toEqual([undefined, 'dee', undefined, 'cy']);
 });
 
 test.each([
