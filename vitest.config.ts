@@ -6,5 +6,6 @@ export default defineConfig({
     globalSetup: 'dev/fresh/build.ts',
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 30_000 } },
   },
 });

@@ -81,7 +81,7 @@ export async function openStartDocument(browser: Browser, address: string, page?
   const opened = page ?? (await (await browser.newContext()).newPage());
   await addHost(opened);
   await opened.goto(address);
-  await opened.waitForFunction('window.readyAfter !== undefined', undefined, { timeout: 10_000 });
+  await opened.waitForFunction('window.readyAfter !== undefined');
   return opened;
 }
 

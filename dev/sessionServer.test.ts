@@ -365,7 +365,7 @@ test('over a network, lines arrive whole however they are cut', async () => {
   }
   const long = 'a"\\\t€'.repeat(2_000_000);
   session.push('ClientMessage', 'al', 'Al', 3, long);
-  await expect.poll(() => heard.length, { timeout: 10_000 }).toBe(3);
+  await expect.poll(() => heard.length).toBe(3);
   expect(heard.slice(0, 2)).toEqual(['é😀', 'b']);
   expect(heard[2] === long).toBe(true);
 

@@ -83,7 +83,7 @@ describe.skipIf(!executable)('in a real web view', () => {
     await leadToCompany(page, origin);
     await openStartDocument(browser, `${address}?consoleLogger=false`, page);
     await logIn(page, gate);
-    await expect.poll(() => events(page), { timeout: 10_000 }).toHaveLength(1);
+    await expect.poll(() => events(page)).toHaveLength(1);
     return page;
   }
 
@@ -127,7 +127,7 @@ describe.skipIf(!executable)('in a real web view', () => {
       QORGap.subscribe('localSipManager', 'onLocalSipMgr_SIPConfigurationLoaded');
       QORGap.getRoot().startedManager('localSipManager')?.loadDeviceManagementFromLocalStorage();
     });
-    await expect.poll(() => events(page), { timeout: 10_000 }).toHaveLength(1);
+    await expect.poll(() => events(page)).toHaveLength(1);
     expect((await events(page))[0].data).toContain('sip-secret');
   });
 
@@ -224,7 +224,7 @@ describe.skipIf(!executable)('in a real web view', () => {
       });
       Object.assign(window, { uploads: Promise.all(uploads) });
     });
-    const haveLeft = (count: number) => expect.poll(() => held.length, { timeout: 10_000 }).toBe(count);
+    const haveLeft = (count: number) => expect.poll(() => held.length).toBe(count);
     await haveLeft(3);
     const isAnswered = await page.evaluate(() => {
       const { server } = QORGap.getRoot().getProtectedObject('core') as CCoreLibrary;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { slowdown } from '../../../dev/testing/times';
 import { keepPassword, keepSecret, maskData, maskText } from './secrets';
 
 test.each([
@@ -55,10 +56,13 @@ test.each([
   'basic a',
   'sendDtmf number ',
 ])('a huge text of %j is read in no time', (piece) => {
-  const start = performance.now();
-  maskText(piece.repeat(100_000));
-  maskText(piece + 'a'.repeat(1_000_000));
-  expect(performance.now() - start).toBeLessThan(10_000);
+  const mask = (text: string) => {
+    // It remembers the latest text.
+    maskText('');
+    maskText(text);
+  };
+  expect(slowdown(mask, piece, 100_000)).toBeLessThan(30);
+  expect(slowdown((text) => mask(piece + text), 'a', 1_000_000)).toBeLessThan(30);
 });
 
 test('a live secret is masked by its value, wherever it stands and however it is written', () => {

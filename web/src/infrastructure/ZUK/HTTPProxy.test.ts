@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CompanyServer } from '../../../../dev/server';
 import { startLog } from '../../../../dev/testing/platform';
+import { slowdown } from '../../../../dev/testing/times';
 import { HTTPProxy, type Method } from './HTTPProxy';
 
 const BASE = 'https://uc.example.com/api/rest';
@@ -148,8 +149,6 @@ test('cookies and credentials go to the company only, and pictures come as raw d
 });
 
 test('a long explanation is read in no time', () => {
-  vi.useRealTimers();
-  const start = performance.now();
-  HTTPProxy.serializeRestErrorInMdwError({ innerMessage: 'ErrorCause: '.repeat(100_000) });
-  expect(performance.now() - start).toBeLessThan(500);
+  const read = (innerMessage: string) => void HTTPProxy.serializeRestErrorInMdwError({ innerMessage });
+  expect(slowdown(read, 'ErrorCause: ', 100_000)).toBeLessThan(30);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { slowdown } from '../../../../dev/testing/times';
 import { readScriptLiteral } from './scriptLiteral';
 
 test.each([
@@ -34,7 +35,7 @@ test.each([
 test('hostile texts neither reach a prototype nor take long', () => {
   const record = readScriptLiteral('{__proto__: {admin: true}, constructor: 1}') as Record<string, unknown>;
   expect([record['admin'], Object.keys(record)]).toEqual([undefined, ['__proto__', 'constructor']]);
-  const start = performance.now();
-  for (const piece of ['[', '{a:', '"', "'\\", ' ', '"a"', 'a', '{a:"\\u00']) readScriptLiteral(piece.repeat(300_000));
-  expect(performance.now() - start).toBeLessThan(2000);
+  for (const piece of ['[', '{a:', '"', "'\\", ' ', '"a"', 'a', '{a:"\\u00']) {
+    expect(slowdown(readScriptLiteral, piece, 30_000)).toBeLessThan(30);
+  }
 });

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../../dev/server';
 import { type Session, startSession, wait } from '../../../../../dev/testing/session';
+import { timeOf } from '../../../../../dev/testing/times';
 import { CStorage, CStorageSerialize } from '../../storage';
 import { CConference, CConferenceList } from '.';
 import { FetchedConferences } from './fetched';
@@ -402,11 +403,11 @@ test('a front end can keep the conferences for its next start', async () => {
 test('ten thousand conferences are loaded at once, and forgotten with their user', () => {
   const many = Array.from({ length: 10_000 }, (_, index) => element(`c${index}`));
   session.answer('bix', answer(...many, element('__proto__')));
-  list.get(() => {});
-  wait(1);
+  const loading = timeOf(() => {
+    list.get(() => {});
+    wait(1);
+  });
   expect([Object.keys(list.conference).length, told().length]).toEqual([10_001, 20_002]);
-  const start = vi.getRealSystemTime() ?? 0;
-  server.user.replace();
-  expect((vi.getRealSystemTime() ?? 0) - start).toBeLessThan(1000);
+  expect(timeOf(() => server.user.replace())).toBeLessThan(loading / 5);
   expect([list.conference, list.conferenceById, told()]).toEqual([{}, {}, []]);
 });
