@@ -25,6 +25,9 @@ test('npm start shows a call where nobody is at a terminal, logs out at a signal
   npm.kill('SIGTERM');
   // The output ends with the last process that holds it.
   expect(await ended).toEqual([0, null]);
-  expect(output.trimEnd().split('\n').at(-1)).toContain('onConnectionMgr_Disconnect {"cause":"LOGOUT"');
+  const lines = output.trimEnd().split('\n');
+  expect(lines.at(-1)).toContain('onConnectionMgr_Disconnect {"cause":"LOGOUT"');
+  // Only for a terminal are lines cut.
+  expect(lines.find((line) => line.includes('onConnectionMgr_ServersInfosLoaded'))).toMatch(/]}$/);
   expect(built()).toBe(before);
 }, 120_000);

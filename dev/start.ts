@@ -63,7 +63,7 @@ function onReady(): void {
 }
 
 function onEvent({ name, data }: PhoneEvent): void {
-  process.stdout.write(`${new Date().toISOString()} ${name} ${data.map((value) => JSON.stringify(value)).join(' ')}\n`);
+  print(`${new Date().toISOString()} ${name} ${data.map((value) => JSON.stringify(value)).join(' ')}`);
   const [record = {}] = data as Record<string, string>[];
   if (name === 'onConnectionMgr_ServersInfosLoaded') setImmediate(() => root.connectManager.login_After_GetServers());
   if (name === 'onConnectionMgr_ConnectSuccess' && !isSignedIn) {
@@ -83,6 +83,13 @@ function onEvent({ name, data }: PhoneEvent): void {
     const reason = [record['comment'], record['code'] && `(${record['code']})`].filter(Boolean).join(' ');
     giveUp(`${login} can't sign in to ${server}: ${reason || 'no reason given'}`);
   }
+}
+
+/** A terminal gets as much of a line as it has room for, and a pipe or a file all of it. */
+function print(line: string): void {
+  const { isTTY, columns } = process.stdout;
+  const isCut = isTTY && columns > 0 && line.length > columns;
+  process.stdout.write(`${isCut ? `${line.slice(0, columns - 1)}…` : line}\n`);
 }
 
 const tooLong = setTimeout(
