@@ -119,6 +119,25 @@ test("a favourite's other numbers stay his when he moves, and never lead to who 
 });
 
 test.each([
+  ['a colleague', ['bo']],
+  ['another favourite', ['bo', 'cy']],
+])("the mobile of %s who has got a favourite's desk doesn't go with him", async (_who, contacts) => {
+  const { company } = al;
+  company.people.hire('cy', { companyMobile: '+491702' });
+  company.people.hire('dee', { contacts });
+  await start({ company, login: 'dee' });
+  people.party('5002');
+  company.people.hire('bo', { officePhone: '4001' });
+  company.people.hire('cy', { officePhone: '5001' });
+  people.getZUKParticipant('cy@example.com', 'userid');
+  company.session.pushTo('dee', 'UpdateBuddyData', 'cy@example.com', 'wuz', 'officePhone=5001');
+  await seconds(1);
+  company.session.pushTo('dee', 'UpdateBuddyData', BO, 'wuz', 'officePhone=4001');
+  await seconds(1);
+  expect(people.getInfoParticipant('000491702')?.login).toBe('cy');
+});
+
+test.each([
   ['a favourite', { contacts: ['bo'] }],
   ['somebody else', {}],
 ])("the mobile of a colleague doesn't lead to %s who gets his desk", async (_who, user) => {
