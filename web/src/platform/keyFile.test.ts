@@ -20,7 +20,7 @@ test('a sealed text opens in the next run, for nobody who lacks the key file', a
   expect([await open(folder()), await open(undefined), await open(own, changed), await open(own, 'x')]).toEqual(
     Array(4).fill(undefined),
   );
-  // A process that was killed as it made the file.
+  // A process that was killed while it made the file leaves an empty one.
   writeFileSync(join(own, 'key'), '');
   expect(await open(own)).toBeUndefined();
   expect(await wait((done) => keyFileSealing(join(own, 'nowhere')).seal(text, done))).toBeUndefined();

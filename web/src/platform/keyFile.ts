@@ -41,7 +41,7 @@ function answer(done: (text: string | undefined) => void, work: () => string): v
   try {
     text = work();
   } catch {
-    // There is no key, or it is another one than the text's.
+    // There is no key, or the text was encrypted with another one.
   }
   queueMicrotask(() => done(text));
 }
@@ -52,7 +52,7 @@ function findKey(file: string): Buffer {
     const kept = read();
     if (kept.length === KEY_LENGTH) return kept;
   } catch {
-    // The first run.
+    // In the first run there is no file yet.
   }
   // The file is there whole or not at all. Of two processes that make one the later counts.
   writeFileSync(`${file}.new`, randomBytes(KEY_LENGTH), { mode: 0o600 });

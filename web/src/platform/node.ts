@@ -78,7 +78,7 @@ export function nodeHttp(hosts: Record<string, string>): HttpClient {
     const origin = hosts[address.host] ?? hosts[address.hostname];
     const target = origin === undefined ? address : new URL(address.pathname + address.search, origin);
     const response = await fetch(target, { ...(await packForm(init)), dispatcher } as Parameters<typeof fetch>[1]);
-    // Cookies belong to the host that was asked for, wherever it was found.
+    // Cookies belong to the host that the request names, not to the origin that `hosts` leads to.
     return Object.defineProperty(response as unknown as Response, 'url', { value: address.href });
   };
   const sendWithCookies = makeFetchCookie(send, new CookieJar());
@@ -104,7 +104,7 @@ export function parseXml(text: string): ParsedXml {
   const parse = (source: string) =>
     new DOMParser({
       onError: (_level, message) => {
-        // Text that was cut or badly encoded earlier is still text.
+        // A replacement character stands for a badly encoded one. The rest can still be read.
         if (!message.includes('Unicode replacement character')) throw new Error(message);
       },
     }).parseFromString(source, 'text/xml');
@@ -141,7 +141,7 @@ function openDatabase(folder: string | undefined, name: string): SqlDatabase {
       }
     }
   };
-  // A file that is no database fails here.
+  // This fails at once when the file is no database.
   begin();
   database.exec('COMMIT');
   return {
@@ -165,7 +165,7 @@ function openDatabase(folder: string | undefined, name: string): SqlDatabase {
 /** A process that was killed within a transaction leaves its lock. No transaction takes this long. */
 function dropStaleLock(lock: string): void {
   const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
-  // The clock may have been set back since.
+  // `Math.abs`, since the clock may have been set back since the lock was made.
   if (since !== undefined && Math.abs(Date.now() - since) > 5000) rmSync(lock, { recursive: true, force: true });
 }
 

@@ -14,7 +14,7 @@ export function webSealing(): Sealing {
   let known: Promise<CryptoKey> | undefined;
   const key = () => {
     known ??= findKey().catch((error) => {
-      // It may be there the next time.
+      // The database may be there the next time: the key is looked for again then.
       known = undefined;
       throw error;
     });
@@ -59,7 +59,7 @@ async function findKey(): Promise<CryptoKey> {
   opening.onupgradeneeded = () => opening.result.createObjectStore(KEYS);
   const database = await outcome(opening);
   try {
-    // Made first, since a transaction waits for nobody. Of two pages the first one's key holds.
+    // The key is made before the transaction, which would end while it waits. Of two pages the first one's key counts.
     const fresh = await crypto.subtle.generateKey({ name: ALGORITHM, length: 256 }, false, ['encrypt', 'decrypt']);
     const keys = database.transaction(KEYS, 'readwrite').objectStore(KEYS);
     const kept = (await outcome(keys.get(NAME))) as CryptoKey | undefined;

@@ -7,10 +7,10 @@ export interface Platform {
   parseXml(text: string): ParsedXml;
   /** What a piece of HTML says without its markup. Nothing that it refers to is loaded or run. */
   textOfHtml(html: string): string;
-  /** The engine's SQL database, or none; a failure to open it is thrown. */
+  /** Opens the engine's SQL database. Gives nothing where the engine has none, and throws when it can't be opened. */
   openDatabase(name: string, version: string, description: string, size: number): SqlDatabase | undefined;
   keyValueStore(kind: string | undefined): KeyValueStore;
-  /** For what may be stored, but read by nobody else. */
+  /** Encrypts what is stored and mustn't be read by anybody else. */
   readonly sealing: Sealing;
   /** Signs a text by HMAC-SHA1, in Base64. A page that came over plain http can't. */
   sign(text: string, key: string, done: (signature: string | undefined) => void): void;
@@ -30,7 +30,7 @@ export interface HttpRequest {
   cookies?: boolean;
   /** Not even the page's own cookies are sent. A web view has connections of their own for such requests. */
   apart?: boolean;
-  /** A cache may answer. */
+  /** The browser's cache may answer. */
   cache?: boolean;
   /** Milliseconds after which the request fails; without it the request waits for ever. */
   timeout?: number;
@@ -111,7 +111,7 @@ export interface KeyValueStore {
   remove(key: string): void;
 }
 
-/** Both answer later, and with nothing where there is no key, or another one than the text's. */
+/** Encrypts and decrypts texts. Both answer later, and with nothing when the key is missing or isn't the text's. */
 export interface Sealing {
   seal(text: string, done: (sealed: string | undefined) => void): void;
   unseal(sealed: string, done: (text: string | undefined) => void): void;

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { nodePlatform } from './node';
 import type { Platform } from './types';
 
-/** What the module finds in its page. */
+/** The globals that the module finds in its page. */
 const page: Record<string, unknown> = {};
 
 async function open(globals: Record<string, unknown> = {}) {

@@ -107,7 +107,7 @@ export function webPlatform(): Platform {
   };
 }
 
-/** One of the app's own files, which `fetch` doesn't read. */
+/** Reads one of the app's own files, which `fetch` refuses. */
 function readFile(url: string): Promise<Response> {
   return new Promise((resolve, reject) => {
     const xhr = new XMLHttpRequest();
@@ -145,7 +145,7 @@ function parseXml(text: string): ParsedXml {
 }
 
 function textOfHtml(html: string): string {
-  // What stands in a template is no part of the page.
+  // Markup in a template isn't part of the page: nothing in it is loaded or run.
   const template = document.createElement('template');
   template.innerHTML = html;
   return template.content.textContent ?? '';

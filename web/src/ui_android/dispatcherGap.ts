@@ -15,7 +15,7 @@ interface ChainElement {
   chain?: Chain;
 }
 
-/** The host may say that there is none. */
+/** The host may pass null for no chain. */
 type Chain = readonly ChainElement[] | null;
 
 interface Bus {

@@ -2,7 +2,7 @@ import { usePlatform } from '../platform';
 import { webPlatform } from '../platform/web';
 import { start } from './start';
 
-// The start document tells the host of a script that can't be read. This one can, and has a log of its own.
+// The start document's handler tells the host that the script can't be read. This script runs, and logs its errors itself.
 window.onerror = null;
 
 // The start document never scrolls.

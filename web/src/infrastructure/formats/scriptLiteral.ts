@@ -65,7 +65,7 @@ export function readScriptLiteral(
     const read = value(next());
     return next() ? undefined : read;
   } catch {
-    // Also where the records are nested too deep.
+    // The text is no such value, or one that is nested deeper than the stack allows.
     return undefined;
   }
 }

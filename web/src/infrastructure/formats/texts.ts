@@ -18,7 +18,7 @@ export function aliasWithPhone(nickname: string | undefined, phone: string | und
   return (nickname ?? '') + (phone ? `${PHONE_MARK}${phone}]` : '');
 }
 
-/** A number without its closing bracket is none. */
+/** Parts an alias from the number in it. A number without its closing bracket isn't taken for one. */
 export function splitAlias(text: string): { alias: string; phone: string } {
   const mark = text.indexOf(PHONE_MARK);
   if (mark < 0) return { alias: text, phone: '' };
@@ -31,7 +31,7 @@ export function joinList(entries: readonly (string | number | undefined)[]): str
   return entries.map((entry) => entry ?? '').join(';');
 }
 
-/** Names may hold what stands between the entries of a list. */
+/** Joins names, in which a ";" would end the list's entry. */
 export function joinAliases(aliases: readonly (string | undefined)[]): string {
   return joinList(aliases.map((alias) => alias?.replaceAll(';', ',')));
 }

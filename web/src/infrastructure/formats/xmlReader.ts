@@ -49,7 +49,7 @@ function readersBy(nameOf: (element: XmlElement) => string) {
   }
 
   const find = (name: string, scope: XmlScope) => search(name, scope, true);
-  /** Without the matches inside others: what is read in all of them together would come once for each level. */
+  /** Leaves out matches that stand inside another match, whose text holds theirs already. */
   const outermost = (name: string, scope: XmlScope) => search(name, scope, false);
 
   /** The elements that stand directly in the scope. */
@@ -85,7 +85,7 @@ function readersBy(nameOf: (element: XmlElement) => string) {
       <T>(name: string, read: XmlReader<T>): XmlReader<T> =>
       (scope) =>
         read(outermost(name, scope)),
-    /** The same, or nothing when there is no such element. */
+    /** Reads inside the elements of that name, or gives nothing when there are none. */
     optional:
       <T>(name: string, read: XmlReader<T>): XmlReader<T | undefined> =>
       (scope) => {

@@ -2,7 +2,7 @@ type XmlValue = string | number | boolean | null | undefined;
 /** A text, the child elements (a missing one is left out), or a record that gives a child for each member, in order. */
 export type XmlContent = XmlValue | (SOAPObject | undefined)[] | { readonly [name: string]: XmlValue };
 
-/** One element to be written. It is written as it stands: `el` makes elements whose texts are escaped. */
+/** One element to be written. Its value isn't escaped: `el` makes elements with escaped texts. */
 export class SOAPObject {
   readonly name: string;
   /** A URI becomes the element's default namespace; with a prefix, the element and its attributes carry it. */

@@ -18,7 +18,7 @@ const MISSING = '\uffff';
 
 /** The texts of a front end, in its user's language. */
 export class CQORi18n extends CEventDispatcher<typeof EVENTS> {
-  /** It names the language as soon as it is asked for. Until its texts have come those before stay in use. */
+  /** The language asked for last. Until its texts have come, those of the language before stay in use. */
   #currentlang = '';
   #currentDico: Texts | undefined;
   #modeTestLanguage = false;

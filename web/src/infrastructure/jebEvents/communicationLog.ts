@@ -12,7 +12,7 @@ export const communicationLog: Family = {
   onCallRecordsDeleted: (event) => deleted(readIds(event)),
   onCallRecordsAck: (event) => acknowledged(readIds(event), 'true'),
   onCallRecordsUnAck: (event) => acknowledged(readIds(event), 'false'),
-  // It tells nothing of the records.
+  // This event doesn't say which records have changed.
   onCallRecordsModified: () => [],
 };
 
@@ -26,10 +26,10 @@ const announceRecord: JsonFamily[string] = (event, services) => {
   });
 };
 
-/** The same as newer ones push it. */
+/** The user's communication history, as servers from API 8 on push it. */
 export const communicationLogJson: JsonFamily = {
   OnComRecordCreated: announceRecord,
-  // The record comes whole and takes the old one's place.
+  // A changed record comes whole, and takes the place of the one with its id.
   OnComRecordModified: announceRecord,
   OnComRecordsDeleted(event) {
     const ids = idsOf(event);
@@ -47,7 +47,7 @@ function idsOf(event: unknown): string[] {
   return (member<(string | number)[] | undefined>('recordIds')(event) ?? []).map(String);
 }
 
-/** A deletion that names no record means all. */
+/** What is announced of a deletion. One that names no record means all. */
 function deleted(ids: string[]): Announcement[] {
   return ids.length ? ids.map((id) => ['onCommunicationLogDeleted', id]) : [['onAllCommunicationLogDeleted']];
 }

@@ -15,8 +15,8 @@ import { routingManagement, routingManagementJson } from './routing';
 import { contactList, eventSummary, framework, messaging, telephony } from './user';
 
 /**
- * By the element that carries one event, with the words that tell the log where it couldn't be read. A payload's events
- * are announced in this order.
+ * The kinds of event, each with the element that carries one, and the log's words for one that can't be read. The events
+ * of one payload are announced in this order.
  */
 const FAMILIES: readonly (readonly [name: string, place: string, events: Family])[] = [
   ['framework', 'treatFrameworkEvent onFrameworkAccountInfoChanged error', framework],

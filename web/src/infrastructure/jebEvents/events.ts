@@ -10,11 +10,11 @@ export const EVENTS = {
   // The user's history
   onCommunicationLogDeleted: event<[recordId: string]>(),
   onAllCommunicationLogDeleted: event(),
-  /** Of a changed record too, which takes the old one's place. */
+  /** A record is new, or it has changed and takes the place of the one with its id. */
   onCommunicationLogCreated: event<[record: HistoryRecord]>(),
   onCommunicationLogModified: event<[change: { recordId: string; acknowledged: 'true' | 'false' }]>(),
 
-  // His call routing. The request is the one that caused the event, when the server tells.
+  // His call routing. The request id is that of the change that caused the event, when the server tells it.
   /** The state is empty when the server doesn't tell it. */
   onRoutingStateChanged: event<[requestId: string | undefined, state: Partial<RoutingState>]>(),
   onRoutingProfilesChanged: event<[profiles: Profile[]]>(),

@@ -19,20 +19,20 @@ export type Announcement = { [K in keyof JebEvents]: [event: K, ...args: JebEven
 
 type Decoder<S> = (event: S, services?: WebServices) => Announcement[];
 
-/** From the name of the element that tells what happened to what is announced of it. */
+/** For each element that tells what has happened, by its name, the reader that gives what is announced. */
 export type Family = Readonly<Record<string, Decoder<XmlElement>>>;
 
-/** The same for JSON, by `eventName`. */
+/** For events in JSON: the readers by `eventName`. */
 export type JsonFamily = Readonly<Record<string, Decoder<unknown>>>;
 
 type WithOneArgument = { [K in keyof JebEvents]: JebEvents[K] extends [unknown] ? K : never }[keyof JebEvents];
 
-/** One event, whose argument is what the reader gives. */
+/** Announces one event, whose argument is what the reader gives. */
 export function announces<K extends WithOneArgument>(event: K, read: XmlReader<JebEvents[K][0]>): Decoder<XmlElement> {
   return (element) => [[event, read(element)] as Announcement];
 }
 
-/** The usual case: events that are announced under the names that the server gives them. */
+/** A family whose events are announced under the names that the server gives them. */
 export function asNamed(readers: { readonly [K in WithOneArgument]?: XmlReader<JebEvents[K][0]> }): Family {
   const rows = Object.entries(readers) as [WithOneArgument, XmlReader<never>][];
   return Object.fromEntries(rows.map(([event, read]) => [event, announces(event, read)]));

@@ -21,7 +21,7 @@ const fromProduct11: SendsJson = (services) => services.isKVserverVersionSuperio
 const KINDS: readonly {
   readonly names: RegExp;
   readonly form: Form;
-  /** No server, unless given. */
+  /** Without it no server sends this kind as JSON. */
   readonly sendsJson?: SendsJson;
   /** The log's word for XML events that the server sends as JSON too. */
   readonly part?: string;
@@ -78,7 +78,7 @@ function formOf(text: string, services: WebServices | undefined): Form | undefin
 /** Escapes every "&" but those that a ";" follows as the fourth character, as in "&amp;". */
 export function xmlDocpreParsingAmpersand(text: string): string {
   const pieces = text.split('&');
-  // From the end, since an escape changes what an earlier "&" is followed by.
+  // From the end, since escaping an "&" changes the characters that follow the one before it.
   let next = '';
   for (let index = pieces.length - 1; index > 0; index--) {
     const piece = pieces[index] as string;

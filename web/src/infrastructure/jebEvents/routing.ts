@@ -26,7 +26,7 @@ export const routingManagement: Family = {
 
 const requestIdOf = member<string | undefined>('requestId');
 
-/** The same as newer ones push it. */
+/** The user's call routing, as servers from API 8.1 on push it. */
 export const routingManagementJson: JsonFamily = {
   OnRoutingStateChanged: (event) => [
     ['onRoutingStateChanged', requestIdOf(event), jsonRouting.state(member('routingState')(event)) ?? {}],

@@ -23,7 +23,7 @@ export const telephony = asNamed({
   onDeviceStateModified: record({ loginName: text('loginName'), deviceId: text('deviceId'), state: text('state') }),
   onDeviceEthernetConfigResult: record({
     loginName: text('loginName'),
-    // The last result holds.
+    // The server may tell several results. The last one counts.
     deviceEthernetConfigResult: (event) => readResults(event).at(-1) ?? {},
   }),
 });

@@ -105,7 +105,7 @@ export class CQORLogger {
   fatal(category: string | undefined, message: LogText): void {
     this.#log(FATAL, category, message);
   }
-  /** Passes whatever the threshold is. */
+  /** Writes the line whatever the level is. */
   analytics(category: string | undefined, message: string): void {
     if (this.#pending) this.#pending.push(() => this.analytics(category, message));
     else this.#write(ANALYTICS, category, maskText(message));

@@ -63,7 +63,7 @@ export interface HistoryEntry {
   recordId: string;
   subject: string;
   callid?: string;
-  /** Joined with ";", like the participants. */
+  /** The media, joined with ";". The participants are joined so, too. */
   features: string;
   replayId?: string;
   participants: string;
@@ -122,7 +122,7 @@ function comLogReader({ find, list, text }: Readers, detailed: boolean): XmlRead
   };
 }
 
-/** Of services and unknown parties the server may tell nothing but the number that the user called. */
+/** Names a service or an unknown party by the number that the user called: the server may tell nothing else of them. */
 function nameByNumber(party: RemoteParty, initialCalledNumber: string): void {
   const nameless = !party.displayName && !party.phoneNumber;
   if (!nameless || (party.userType !== 'UNKNOWN' && party.userType !== 'SERVICE')) return;
@@ -162,7 +162,7 @@ interface Participant {
   initialCalled?: InitialCalled;
 }
 
-/** How a participant of an exchange of messages is named, the best first. */
+/** The members that can name a participant of an exchange of messages, the best first. */
 const IDENTIFIERS = ['instantMessagingId', 'companyEmail', 'phoneNumber', 'loginName'] as const;
 
 /** The server writes "null" for what it doesn't know. */
@@ -173,7 +173,7 @@ const known =
     return value === 'null' ? undefined : value;
   };
 
-/** Of pushed records the "null" of a sub-type is passed on. */
+/** The readers of people in answers and in pushed records, which differ in the sub-type: pushed ones keep the text "null". */
 function partyReaders(subType: JsonReader<string | undefined>) {
   const identity = <T>(read: JsonReader<T>) => inside('identity', read);
   return {
@@ -294,7 +294,7 @@ function replaysOf({ attachments }: ComHistoryRecord): string[] {
   return (attachments ?? []).filter(({ description }) => description === 'IM replay').map(({ value }) => value);
 }
 
-/** The whole text when there is no dot. */
+/** What follows the first dot; the whole text when there is none. */
 function afterDot(text: string): string {
   return text.slice(text.indexOf('.') + 1);
 }

@@ -5,14 +5,14 @@ import { list, record, text, within, type XmlReader } from '../formats/xmlReader
 export interface DialingRule {
   countryCode?: string;
   areaCode?: string;
-  /** Opens an outside line. */
+  /** The digits that open an outside line. */
   externalPrefix?: string;
-  /** The session server's, which the participants manager adds. */
+  /** The web services don't tell this one: the participants manager adds the session server's. */
   internationalPrefix?: string;
   externalPrefixRule: {
     /** Shorter numbers are inside numbers. */
     minNumberLength?: string;
-    /** So are numbers that begin so. The length plays no part. */
+    /** Numbers that begin with one of these are inside numbers, too. `length` has no effect. */
     exceptions?: { begin: string; length: string }[];
   };
 }

@@ -13,7 +13,7 @@ export interface DirectoryEntry {
   login: string;
   jobTitle: string;
   companyName: string;
-  /** The id of the directory, and what kind it is. */
+  /** The id of the directory that has the entry. The type is that directory's kind. */
   directory: string;
   directoryType?: string;
   photo: string;
@@ -30,7 +30,7 @@ type TextMember = {
   [K in keyof DirectoryEntry]-?: string extends DirectoryEntry[K] ? K : never;
 }[keyof DirectoryEntry];
 
-/** Where an attribute's value goes as it stands. */
+/** Attributes whose values are taken as they stand, and the members that take them. */
 const TEXTS = new Map<string, TextMember>([
   ['SN', 'lastName'],
   ['GIVENNAME', 'firstName'],
@@ -42,7 +42,7 @@ const TEXTS = new Map<string, TextMember>([
   ['Business Web Page', 'businessWebPage'],
 ]);
 
-/** Where a number goes, apart from the list of numbers. */
+/** Numbers that have a member of their own beside the list of numbers. */
 const NUMBERS = new Map<string, TextMember>([
   ['TELEPHONENUMBER', 'businessPhone'],
   ['Home Number', 'homePhone'],
@@ -64,7 +64,7 @@ const LABELLED = new Map([
   ['PHONENUMBER 50019', 'Mobile Number'],
 ]);
 
-/** What such an attribute means. */
+/** What an attribute of a company's own means, by its type and label. */
 export function attributeMeaning(type: string, label: string): string {
   const known = LABELLED.get(`${type} ${label}`);
   if (known) return known;

@@ -13,7 +13,7 @@ export interface EventSummary {
 export const readEventSummary = record<EventSummary>({
   calls: text('missedCallsNb'),
   vm: text('voiceMessagesNb'),
-  // The service spells it so.
+  // The service spells the element so.
   callbackRequests: text('callBackRquestsNb'),
   fax: text('faxNb'),
   eventWaiting: text('eventWaiting'),

@@ -7,7 +7,7 @@ import { asWritten, record, textOf, type XmlReader } from '../formats/xmlReader'
 /** People who see each other's telephony state, or who take calls together. What the server doesn't tell is missing. */
 export interface Group {
   identifier: string;
-  /** Whom a pushed event of newer servers concerns. */
+  /** The user whom a pushed event concerns. Only newer servers name him. */
   loginName?: string;
   name?: string;
   /** "SUPERVISION", "HUNTING_GROUP" or another. Without it the group is one for supervision. */
@@ -33,7 +33,7 @@ export interface GroupMember {
   /** What he is logged in as. */
   logRole?: string;
   masked?: boolean;
-  /** All rights and all roles as sums of `ROLE_FLAGS`, but in groups for supervision. */
+  /** All rights, and all roles, as sums of `ROLE_FLAGS`. Missing in groups for supervision. */
   l_right?: number;
   l_role?: number;
 }
@@ -58,9 +58,9 @@ interface PhoneNumber {
   canonicalNumber?: string;
   dialable?: boolean;
   type?: string;
-  /** In answers. */
+  /** The sub-type as answers spell it. */
   subType?: string;
-  /** In pushed events. */
+  /** The sub-type as pushed events spell it. */
   subtype?: string;
 }
 
@@ -77,7 +77,7 @@ export type MemberRole = string | readonly { readonly l_role: number }[];
 /** What a supervised user does at the phone. */
 export interface SupervisedUser {
   login?: string;
-  /** The group that the news are for. */
+  /** The group in which the user is supervised. */
   groupId?: string;
   phoneNumber?: string;
   dynState: {
@@ -102,7 +102,7 @@ export const ROLE_FLAGS = { SUPERVISOR: 1, SUPERVISED: 10, AGENT: 100 } as const
 const SUPERVISION = 'SUPERVISION';
 const MEMBERS = ['member', 'memberAdded', 'memberRemoved', 'memberModified'];
 
-/** The two XML forms spell some elements differently. */
+/** The readers for groups in XML. Answers and pushed events spell some elements differently. */
 function xmlReaders(
   { find, text, list, within, optional }: typeof asWritten,
   collaborationId: string,
@@ -116,7 +116,7 @@ function xmlReaders(
       const [element] = find(name, scope);
       return element && read(element);
     };
-  /** The text of the first element of that name that stands in none of the others: people have names and types too. */
+  /** Reads the first element of that name outside of the elements named first: people in a group have names and types, too. */
   const outside =
     (others: readonly string[], name: string): XmlReader<string | undefined> =>
     (scope) => {
@@ -250,7 +250,7 @@ const whatGroup = {
   groupMode: inside('props', filled<string>('mode')),
 };
 
-/** The other party comes first. */
+/** The other party of a call, who stands first in its list. */
 const otherParty: JsonReader<unknown> = (call) => {
   const [participant] = each('participants', (entry) => entry)(call);
   return member('identity')(participant) ? participant : undefined;

@@ -17,7 +17,7 @@ export interface RoutingState extends PyxRouting {
   presentationRoute: Route[];
   forwardRoute?: Route[];
   overflowRoute?: Route[];
-  /** What describes each. */
+  /** The descriptions of the advanced routes. */
   advancedRoute?: string[];
 }
 
@@ -32,7 +32,7 @@ export interface PyxRouting {
 export interface ProfileSummary {
   id: string;
   name?: string;
-  /** It is the user's default profile. */
+  /** This profile is the user's default one. */
   defaultp?: boolean;
 }
 
@@ -50,7 +50,7 @@ export interface Profile extends ProfileSummary, PyxRouting {
 
 export interface Route {
   destination: Destination[];
-  /** Of forward routes, and missing in XML. */
+  /** When a forward route applies. Missing in XML. */
   forwardType?: string;
   /** When an overflow route applies. */
   overflowType?: string;
@@ -62,7 +62,7 @@ export interface Destination {
   number?: string;
   acceptable?: boolean;
   selected?: boolean;
-  /** As the server gave the number, where the canonical form has taken its place. */
+  /** The number as the server gave it, once `number` holds its canonical form. */
   dialableNumber?: string;
   /** The person whose number it is. */
   information?: UserInformation;
@@ -177,7 +177,7 @@ function xmlReaders({ text, flag, first, list, optional }: typeof asWritten, dec
 
 /** The readers of a profile and of a routing state in the web service's answers. Their names are escaped twice. */
 export const soapRouting = xmlReaders(unprefixed, decodeXml);
-/** In pushed events. */
+/** The same readers for pushed events in XML. */
 export const pushedRouting = xmlReaders(asWritten);
 
 const destinations = each(
@@ -213,7 +213,7 @@ const routes = {
   ),
 };
 
-/** The same readers for JSON, of answers and of pushed events. */
+/** The same readers for JSON, in answers and in pushed events. */
 export const jsonRouting = {
   profile: jsonRecord<Profile>({
     id: member('id'),

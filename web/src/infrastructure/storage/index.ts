@@ -16,7 +16,7 @@ export interface Row {
 export type StoredRow = Required<Omit<Row, 'data'>> & { data?: unknown };
 export type Rows = Record<string, StoredRow>;
 
-/** A row as both forms take it in: its data is text, so that no later change of the writer's object reaches the store. */
+/** A row as both forms of the store take it: its data is text, so that no later change of the writer's object reaches them. */
 export interface TextRow {
   id: string;
   search1: string;
@@ -83,7 +83,7 @@ export class CStorage {
     this.#tables.search(table, text, callback, onError);
   }
 
-  /** The first operation chooses the form, for the rest of the run. */
+  /** The first operation chooses between SQL and key-value tables, for the rest of the run. */
   get #tables(): Tables {
     if (!this.#opened) {
       const database = openDatabase();

@@ -9,7 +9,7 @@ const PREFIX = 'QORDB.';
 
 interface Table {
   rows: Rows;
-  /** What waits for the table's first reading. */
+  /** The operations that wait until the table has been read for the first time. */
   waiting?: ((table: Table) => void)[];
   save?: ReturnType<typeof setTimeout>;
 }

@@ -12,7 +12,7 @@ const OWN_MEMBERS = new Set(['style', 'custom', 'children', 'tag', 'onCreateElt'
 
 /** Builds document elements from their definitions, for front ends that show a document. */
 export class CDomGenerator {
-  /** At -1 the elements go in front of the parent's first child, at a node before it, else to the end. Returns the last one. */
+  /** The position -1 puts the elements before the parent's first child, a node before that node. Returns the last element. */
   generate(
     parent: HTMLElement,
     defaults: Record<string, Partial<ElementDefinition>> | undefined,

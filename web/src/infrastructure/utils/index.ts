@@ -53,7 +53,7 @@ export function randomIntFromInterval(min?: number, max?: number): number {
   return Math.floor(Math.random() * (max - min + 1)) + min;
 }
 
-/** A request id for what the middleware asks of itself. */
+/** The request id of an operation that the middleware calls by itself, and not for the host. */
 export function internalRequestId(): string {
   return `INTERNAL_REQUEST_${randomIntFromInterval(1, 1_000_000_000)}`;
 }
