@@ -9,7 +9,7 @@ import type { CDirectorySearchManager } from '.';
 import { neededCriteria, neededText, type SearchCriteria, type SearchParameters } from './criteria';
 import { isInUserName } from './nameMatch';
 
-/** A contact of the address book, and how the host is shown him. */
+/** A contact of the address book, and the record of him that the host gets. */
 interface FoundContact {
   readonly user: CNativeUser;
   readonly participant: ParticipantJson;
@@ -17,7 +17,7 @@ interface FoundContact {
 
 /** Searching what the client has itself: the user's favourites, and the desktop's address book. */
 export class ClientSearch extends ManagerPart<CDirectorySearchManager> {
-  /** Finds favourites, and behind them who else is in the address book. The host hears of the address book by itself, too. */
+  /** Finds favourites, followed by others in the address book. Those in the address book are also announced by themselves. */
   @operation({ names: ['params', 'requestId'], report: 'record', called: true, makesRequestId: true })
   searchOnLocal(params: SearchParameters | undefined, requestId?: string): void {
     const { manager } = this;
@@ -34,14 +34,14 @@ export class ClientSearch extends ManagerPart<CDirectorySearchManager> {
     manager.announce('onDirectorySearchMgr_SearchOnLocalResult', [{ participants, requestId }]);
   }
 
-  /** Finds people in the desktop's address book. Other devices have none to be searched: nobody is found then. */
+  /** Finds people in the desktop's address book. On other devices nobody is found. */
   @operation({ names: ['params', 'requestId'], report: 'record', called: true, answer: false })
   searchOnNative(params: (SearchParameters & { result?: string }) | undefined, requestId?: string): boolean {
     const criteria = neededCriteria(this.manager, params, requestId);
     return !!this.#searchContacts(criteria, requestId, params?.result === 'CNativeUser');
   }
 
-  /** Nothing when nobody may hear of results yet. */
+  /** Announces and returns the contacts; returns nothing when results mayn't be announced yet. */
   #searchContacts(
     criteria: SearchCriteria,
     requestId: string | undefined,
@@ -76,7 +76,7 @@ export class ClientSearch extends ManagerPart<CDirectorySearchManager> {
     });
   }
 
-  /** Gives the favourite, and takes the contact that he is out of the others. */
+  /** Gives the record of a favourite, and removes the contact of the same person, who would be shown twice. */
   #show(favourite: CParticipant, contacts: FoundContact[]): ParticipantJson[] {
     const { participantManager } = this.manager.root;
     const json = participantManager.serializeParticipant(favourite, true);
@@ -97,7 +97,7 @@ function isMeant(
   return email === text || (!!criteria.email && userid === text);
 }
 
-/** Whoever shares his one number with others is one of those whom the favourite's contact stands for. */
+/** Whether both are one person. A contact with a shared number can stand for several people, whom it names in a list. */
 function isSameContact(own: CNativeUser, user: CNativeUser): boolean {
   if (!own.isShared || !user.isSharedWithOneNumber()) return own.isEqual(user);
   return !!own.sharedNameList?.some(

@@ -16,13 +16,13 @@ export interface SearchResult {
 }
 
 interface NativeResult extends SearchResult {
-  /** The contacts themselves, in the same order, for whoever asks for them. */
+  /** The contacts from which the participants were made, in the same order; not in every answer. */
   nativeUsers?: CNativeUser[];
 }
 
 const EVENTS = {
   onDirectorySearchMgr_SearchOnServerResult: event<[SearchResult]>(),
-  /** With the first of them. */
+  /** More people were found than are shown: in place of `…_SearchOnServerResult` this event brings the first ones. */
   onDirectorySearchMgr_SearchOnServerTooManyResults: event<[SearchResult]>(),
   onDirectorySearchMgr_SearchOnLocalResult: event<[SearchResult]>(),
   onDirectorySearchMgr_SearchOnNativeResult: event<[NativeResult]>(),
@@ -34,7 +34,7 @@ const parts = (manager: CDirectorySearchManager) =>
 
 /** Finds people for the host: in the company directory, among the favourites and in the device's address book. */
 export class CDirectorySearchManager extends withParts(CManager<typeof EVENTS>, parts) {
-  /** Nobody hears of results before the user's first connection. */
+  /** Results are announced from the user's first connection on. */
   canDispatchEvents = false;
 
   constructor(root: CQOR, library: CCoreLibrary) {

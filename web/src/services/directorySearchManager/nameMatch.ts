@@ -1,8 +1,8 @@
-/** Whether somebody's name begins as the text does, first or last name first. The text may have the beginnings of both. */
+/** Whether somebody's name begins with the text, first or last name first. The text may hold the beginnings of both names. */
 export function isInUserName(lastname: string, firstname: string, text: string): boolean {
   if (isNamed(lastname, firstname, text)) return true;
   if (firstname) return false;
-  // The whole name may stand in one field.
+  // Without a first name the last name may hold the whole name.
   return blanksOf(lastname).some(
     (blank) => blank > 0 && isNamed(lastname.slice(blank + 1), lastname.slice(0, blank), text),
   );

@@ -8,11 +8,11 @@ import type { CDirectorySearchManager } from '.';
 
 interface PhoneSearchParameters {
   readonly nameOrNumberOrEmail?: string;
-  /** When more are found, none of them counts. */
+  /** When more contacts are found the search finds nobody. */
   readonly max_result?: number;
 }
 
-/** The host's two searches, with the fields that each of them is for. */
+/** The host's two searches, with the fields of a contact that each one wants. */
 const FIELDS = {
   searchByUserid: [
     'displayName',
@@ -83,11 +83,11 @@ export class PhoneSearch extends ManagerPart<CDirectorySearchManager> {
     }
   }
 
-  /** The step gets nothing where the address book can't be searched. It takes one answer. */
+  /** Lets the host search. The step runs once, with nothing when the address book can't be searched. */
   #ask(search: keyof typeof FIELDS, value: string, step: (contacts: unknown[] | undefined) => void): void {
     const { manager } = this;
     const { participantManager } = manager.root;
-    // Its digits stand in many a longer number.
+    // The host also finds longer numbers that contain the digits of an internal one.
     const isInternal = participantManager.isPhoneNumber(value) && participantManager.isKVPhoneNumber(value);
     let isAnswered = false;
     const answer: HostAnswer = manager.handler(

@@ -4,24 +4,24 @@ export interface SearchBean {
   readonly criteriaSearch: 'ByName' | 'ByEmail';
   /** The request id under which its caller waits for the outcome. */
   readonly searchId: string;
-  /** 0 comes first. */
+  /** Searches of level 0 come first. */
   readonly searchPriorityLevel: number;
 }
 
-/** Which levels queue their searches. On the others a new search takes the waiting one's place. */
+/** By level: whether its searches queue. On a level where they don't, a new search takes the place of the waiting one. */
 const IS_QUEUING = [false, true, false, true, true];
 const LOWEST = IS_QUEUING.length - 1;
 
-/** Milliseconds in which another search may still take a search's place, before the server hears of it. */
+/** Milliseconds from a search's turn to its start: whoever types on has begun another one by then. */
 const START_DELAY = 500;
-/** Milliseconds without a sign of a search, after which it has failed. */
+/** A search has failed when the server has said nothing of it for so many milliseconds. */
 const PATIENCE = 30_000;
 
-/** None of the steps fails. */
+/** What the queue tells its owner. The steps mustn't throw. */
 interface Steps {
   /** The search's turn has come. */
   start(search: SearchBean): void;
-  /** Nothing has been heard of it for too long. It isn't current any more. */
+  /** The server has said nothing of the search for too long. The next one is current already. */
   giveUp(search: SearchBean): void;
 }
 
@@ -31,7 +31,7 @@ export class SearchQueue {
   readonly #waiting: SearchBean[][] = IS_QUEUING.map(() => []);
   #current: SearchBean | undefined;
   #isStarted = false;
-  /** Until the current search's start, and then until it is given up. */
+  /** Runs until the current search starts, and then until it is given up. */
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(steps: Steps) {
@@ -80,7 +80,7 @@ export class SearchQueue {
       const isReplaced = next.searchPriorityLevel === level && !IS_QUEUING[level];
       if (next.searchPriorityLevel >= level && !isReplaced) return;
       this.#leaveCurrent();
-      // It begins anew later.
+      // The interrupted search begins anew when its turn comes again.
       if (!isReplaced) this.#put(current, 'unshift');
     }
     this.#waiting[next.searchPriorityLevel]?.shift();

@@ -33,7 +33,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
       this.stopServerCurrentSearch('NewSearch', searchId);
     },
     giveUp: ({ searchId }) => {
-      // The next search stops it.
+      // When another search follows, its start stops this one at the server.
       if (!this.isThereARunningSearchOnServer()) this.stopServerCurrentSearch('TimeOut', searchId);
       const error = CTimeOutError.getNewInstance();
       error.setCalledApi('searchOnServer');
@@ -78,7 +78,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     });
   }
 
-  /** Stops what the server is searching. A search that is current begins anew then. */
+  /** Stops the server's search. Once the server has confirmed it, the queue's current search is launched. */
   @operation({ names: ['cause', 'requestId'], report: 'record', called: true })
   stopServerCurrentSearch(cause: string, requestId?: string): void {
     this.#stopOnServerIsPending = true;
@@ -86,7 +86,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     this.manager.library.zukProtocol.startServerSearchByName('', true, stopId);
   }
 
-  /** One that waits for its start counts, too. */
+  /** Also true while the current search waits for its start. */
   isThereARunningSearchOnServer(): boolean {
     return !!this.#queue.getCurrentSearch();
   }
@@ -95,13 +95,13 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     return this.#queue.getCurrentSearch()?.nameSearch;
   }
 
-  /** What has been asked for without a connection begins now. */
+  /** With the connection a search begins that was asked for without one. */
   resumeServerSearch(): void {
     const search = this.#queue.getCurrentSearch();
     if (search && this.#stopOnServerIsPending) this.stopServerCurrentSearch('NewSearch', search.searchId);
   }
 
-  /** The connection is gone, and what has been searched with it. */
+  /** The connection has broken: the current search fails. */
   endServerSearch(): void {
     const search = this.#queue.getCurrentSearch();
     if (!search) return;
@@ -115,7 +115,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
 
   #complete([status, entries, requestId]: Completed): void {
     if (status === ZUKFep.FINISHED && this.#stopOnServerIsPending) {
-      // What has been found belongs to the search that is being stopped.
+      // These results belong to the search that is being stopped. An empty answer confirms that it has.
       if (!entries.length) this.#launchCurrent();
       return;
     }
@@ -130,7 +130,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     this.#queue.currentSearchEndedStartNextSearch();
   }
 
-  /** Each page brings all that has been found so far. */
+  /** Hears of each further page of results. It brings all that has been found so far. */
   #update([entries, requestId]: Updated): void {
     if (this.#stopOnServerIsPending || !this.#isCurrent(requestId)) return;
     this.#queue.keepCurrent();
@@ -161,7 +161,7 @@ export class ServerSearch extends ManagerPart<CDirectorySearchManager> {
     } else this.manager.announce('onDirectorySearchMgr_SearchOnServerResult', [{ participants, requestId }]);
   }
 
-  /** Results of other searches still come when they have been replaced, and hosts may use one request id for all. */
+  /** Results of replaced searches can still come. The request id alone doesn't tell: hosts may use one for all searches. */
   #isCurrent(requestId: string | undefined): boolean {
     const search = this.#queue.getCurrentSearch();
     return !!search && search === this.#launched && search.searchId === requestId;

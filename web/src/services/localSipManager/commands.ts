@@ -4,12 +4,12 @@ import { operationsOf } from '../../infrastructure/operation';
 import type { Softphone } from '../hostServices';
 import type { CLocalSipManager } from '.';
 
-/** The commands to the softphone. Nothing comes back but SIP events later. */
+/** The commands to the softphone. It answers none of them: what comes of one is told by later SIP events. */
 export function softphoneCommands(manager: CLocalSipManager) {
   const traits = manager.root.traits;
   const { communicationManager } = logger.Category;
 
-  /** The softphone's operation. Without one, or without a softphone, the command fails. */
+  /** Finds an operation of the softphone; throws when there is no softphone, or when it lacks the operation. */
   function softphone<K extends keyof Softphone>(name: K): Softphone[K] {
     const { softPhoneIntrf } = manager;
     const found = softPhoneIntrf?.[name] as ((...args: unknown[]) => unknown) | undefined;
@@ -26,7 +26,7 @@ export function softphoneCommands(manager: CLocalSipManager) {
     },
   });
 
-  /** Sends what it gets, unless `isKept` says that it stays here. */
+  /** A command that goes to the softphone with the arguments as they are, unless `isKept` holds it back. */
   const command = <K extends keyof Softphone>(
     name: K,
     names: readonly string[],
@@ -50,7 +50,7 @@ export function softphoneCommands(manager: CLocalSipManager) {
 
   return operationsOf(manager, {
     MakeAudioCall: command('MakeAudioCall', ['remoteParty', 'requestId']),
-    /** True once it has been sent. */
+    /** Returns true once the command has been sent. */
     MakeVideoCall: row(
       ['remoteParty', 'requestId', 'localVideoHandle', 'remoteVideoHandle'],
       (remoteParty: string, requestId?: string, localVideoHandle?: unknown, remoteVideoHandle?: unknown): unknown => {
@@ -78,7 +78,7 @@ export function softphoneCommands(manager: CLocalSipManager) {
       if (traits.directSoftphone) return softphone('HangupCall')(sessionId);
       if (isVirtual(sessionId)) return undefined;
       softphone('HangupCall')(sessionId);
-      // One that still rings is rejected too.
+      // Hanging up doesn't end a session that still rings: it is rejected, too.
       const session = manager.root.startedManager('communicationManager')?.getSipContext(sessionId);
       if (session?.state === 'SIP_incoming') manager.RejectCall(sessionId);
       return undefined;

@@ -21,7 +21,7 @@ export interface SipConfig {
   };
   /** "true" where the device carries video. */
   videoCapability?: string;
-  /** Whether it comes from the store. */
+  /** Set when the configuration comes from the store, and not from the server. */
   sourceConfig?: 'LOCAL_STORAGE';
 }
 
@@ -67,13 +67,13 @@ export const textIfAny =
   (scope) =>
     text(name)(scope) || undefined;
 
-/** The same for each of the record's names. */
+/** A reader for each name of the record: the element's text, or nothing when it is empty. */
 export function textsIfAny<N extends string>(names: Readonly<Record<N, unknown>>): Readers<N, string | undefined> {
   const members = Object.keys(names).map((name) => [name, textIfAny(name)]);
   return Object.fromEntries(members);
 }
 
-/** The softphone's own value holds where the file says nothing. */
+/** The element's text, or "DEFAULT" without one: the softphone then uses its own value. */
 export const orDefault =
   (name: string): XmlReader<string> =>
   (scope) =>
@@ -90,7 +90,7 @@ export function check<T extends object>(
   }
 }
 
-/** The same for the entries of a list, which itself may be missing. `pathOf` gives the path of an element in an entry. */
+/** Checks each entry of a list like `check`, and that it has any. `pathOf` gives the path of an element in an entry. */
 export function checkList<T extends object>(
   entries: readonly T[],
   path: string,

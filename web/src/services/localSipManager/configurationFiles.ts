@@ -39,7 +39,7 @@ export class ConfigurationFiles extends ManagerPart<CLocalSipManager> {
     publish(this.manager, 'onLocalSipMgr_SIPConfigurationLoaded', config);
   }
 
-  /** A PYX user may have borrowed the device, and with it goes but one line while he works on it. */
+  /** The file of a device that is lent to a PYX user names another number, and on nomadic SIP he has only one line. */
   #adjust({ sipUser }: SipConfig): void {
     const { localDeviceNumber, root } = this.manager;
     if (sipUser.user_name !== localDeviceNumber) {

@@ -11,7 +11,7 @@ const TABLE = 'QOR_LocalSIP_DM_';
 /** Keeps each user's last configuration, sealed: it holds his passwords. */
 export class ConfigurationStore extends ManagerPart<CLocalSipManager> {
   #table: string | undefined;
-  /** Sealing takes its time, and what is done with the table keeps its order. The first step is running. */
+  /** The operations on the table, the first of which is running. Sealing takes time, and they must keep their order. */
   readonly #steps: ((done: () => void) => void)[] = [];
 
   @operation({ names: ['server'], report: 'record' })
@@ -43,7 +43,7 @@ export class ConfigurationStore extends ManagerPart<CLocalSipManager> {
     );
   }
 
-  /** Takes the stored configuration for the current one. */
+  /** Makes the stored configuration the current one, and tells the host of it. */
   @operation({ report: 'record' })
   loadDeviceManagementFromLocalStorage(): void {
     const table = this.getStorageTableNameOfDM();

@@ -28,7 +28,7 @@ const EVENTS = {
   onLocalSipMgr_DeviceManagementLoaded: event<[xml: string]>(),
   onLocalSipMgr_ErrorOccurred: event<[ErrorPayload]>(),
   onLocalSipManager_sipConfigurationLoadedWebRTC: event<[VideoProfile]>(),
-  /** The host dispatches it, for a SIP stack in the browser. */
+  /** The host itself dispatches this event, to tell of a session of a SIP stack in the browser. */
   onLocalSipMgr_sipFlowWebRTC: event<[SipInfos]>(),
   onLocalSipMgr_registrationStatusChanged: event<[status: string]>(),
 };
@@ -53,7 +53,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   localDeviceNumber = '';
   sipConfig: SipConfig | undefined;
   readonly deviceName: string | undefined;
-  /** Ends with the next fetch of a configuration, and with the softphone: what serves an earlier one goes no further. */
+  /** The current fetch of a configuration. The next one ends it, and so does stopping the softphone: late answers are dropped. */
   readonly fetch = new Undertaking();
 
   constructor(root: CQOR, library: CCoreLibrary, { deviceName }: { deviceName?: string }) {
@@ -76,7 +76,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   }
 
   protected override forgetUser(): void {
-    // A softphone that nobody here has configured may have outlived the page, and be in a call.
+    // A softphone that this page hasn't configured runs since an earlier one, and may be in a call: it isn't stopped.
     const isConfigured = !!(this.sipConfig || this.localDeviceNumber);
     this.fetch.begin();
     this.sipConfig = undefined;
@@ -85,7 +85,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
     this.#forgetRegistration();
   }
 
-  /** A host that registers no softphone may take the commands on its general object. */
+  /** When the host has registered no softphone, the commands go to its general object. */
   #useFallback(): void {
     if (this.softPhoneIntrf) return;
     this.softPhoneIntrf = nativeApplication();
@@ -101,7 +101,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
     super.report(error, { ...details, requestId: '' });
   }
 
-  /** The host gives its softphone, on the phone by the name under which it can be found. */
+  /** The host registers its softphone. On the phone it gives the name of a member of `window`. */
   @operation({ names: ['deviceDependantSoftPhoneInterface'], report: 'record' })
   registerSoftPhoneInterface(deviceDependantSoftPhoneInterface: string | Partial<Softphone>): void {
     const found = this.root.traits.namesSoftphone
@@ -116,7 +116,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
     return this.registrationStatus;
   }
 
-  /** Takes the host's two words. Hosts differ in which of them is "success"; the other one is the status. */
+  /** The host tells of the registration. One of the two texts is "success", either by the kind of host; the other is the status. */
   @operation({ names: ['action', 'status'], report: 'record', called: true })
   setSIPRegistrationStatus(action: string, status: string): void {
     logger.info(this.logCategory, `SIP Registration Status : action=${action} , status=${status}`);
@@ -148,7 +148,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
     return manager;
   }
 
-  /** Asks for a SIP account for a guest's video. It comes as the user's own does. */
+  /** Asks for a SIP account for a guest's video, which `onLocalSipManager_sipConfigurationLoadedWebRTC` brings. */
   @operation({ report: 'record' })
   allocateSipUriForGuestUser(): void {
     if (!this.root.traits.videoProfile) return;

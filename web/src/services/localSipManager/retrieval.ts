@@ -23,7 +23,7 @@ interface DeviceType {
   readonly path: string;
 }
 
-/** By the device name that the start page gives. */
+/** The kinds of device by the device name among the start parameters. */
 const DEVICE_TYPES = new Map<string | undefined, DeviceType>([
   ['ZOBOSIP', { name: 'ZOBOSIP', path: '/ZOBOPCXX/' }],
   ['QOR_TABLET', { name: 'QOR_TABLET', path: '/KVTablet/' }],
@@ -83,7 +83,7 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     this.#locate((urls) => this.manager.getDeviveNumberAndRetreiveDeviceManagement(urls));
   }
 
-  /** The same, once the server has said where it lies. */
+  /** Fetches that configuration from the addresses that the server has given. */
   @operation({ names: ['urls'], report: 'record' })
   getDeviveNumberAndRetreiveDeviceManagement(urls?: Addresses): void {
     const { localParticipant } = this.manager.root.participantManager;
@@ -92,13 +92,13 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     this.manager.retreiveDeviceManagement(urls, device?.id ?? '');
   }
 
-  /** The same for a device that somebody else has chosen. */
+  /** Fetches the configuration of another device, such as the one that a PYX user's calls are moved to. */
   @operation({ names: ['deviceNumber'], report: 'record' })
   retreiveDeviceManagementForSipDevice(deviceNumber: string): void {
     this.#locate((urls) => this.manager.retreiveDeviceManagement(urls, deviceNumber));
   }
 
-  /** Asks where the configurations lie. Nobody waits for it once the softphone stops, or takes another configuration. */
+  /** Asks where the configurations lie. The answer is dropped once the softphone has stopped or another fetch has begun. */
   #locate(step: (urls?: Addresses) => void): void {
     const { fetch, library } = this.manager;
     fetch.begin();
@@ -140,7 +140,7 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     this.#begin(sipVideoDeviceNumber);
     const { zukProtocol } = library;
     const { host: pageHost } = new URL(platform().page.address);
-    // A page that lies on the device has no host to ask: the user's server serves.
+    // A page that was loaded from the app's own files has no host: the file is asked of the user's server.
     const given = getUrlVars()['domain'] || (pageHost ? undefined : zukProtocol.getUrlParamDomain());
     const inUse = zukProtocol.getDomain() || given;
     const host = given ? `https://${inUse}` : '';
@@ -160,7 +160,7 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     return domain === undefined || more.length ? address : domain;
   }
 
-  /** Older servers let the session in first, and take the target as it is. */
+  /** Servers before version 8 want the session's id in front of the file's address, which they take without escapes. */
   #addressOf(target: string, origin: string): string {
     logger.info(this.logCategory, `The configuration is looked for at ${target}`);
     const { zukProtocol } = this.manager.library;
@@ -182,7 +182,7 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     };
     const onAnswer = (text: unknown) => {
       const problem = this.#take(String(text ?? ''));
-      // Nothing of the answer itself: it may be half a configuration.
+      // The answer itself isn't logged: it may be half a configuration, with passwords.
       if (problem) fail(` - text status: ${problem}`);
     };
     const onFailure = ({ webError: { xhr, textStatus, htmlError } }: RestError) => {
@@ -196,7 +196,7 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     HTTPProxy.sendHTTPRequest(address, 'GET', undefined, 'text', take, miss, LONGEST_DOWNLOAD);
   }
 
-  /** The root says which form it is. Gives what is wrong with a text that is none: a proxy may have answered. */
+  /** Takes a configuration, whose root tells its form. Returns what is wrong with another text, such as a proxy's page. */
   #take(text: string): string | undefined {
     const { document, error } = platform().parseXml(text);
     if (error !== undefined) return 'parsererror';
@@ -213,7 +213,7 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
   }
 }
 
-/** Nothing where the server has named no address that can be used. */
+/** The service's address, for inside or outside; nothing when the server has named none that can be used. */
 function serviceAddress(urls: Addresses | undefined, isRemote: boolean): { origin: string; root: string } | undefined {
   const inside = urls?.privateUrl?.split('/') ?? [];
   const outside = urls?.publicUrl?.split('/') ?? [];

@@ -6,13 +6,13 @@ import type { CLocalSipManager } from '.';
 
 type Modified = SoftphoneEvent<'onCallModified'>;
 
-/** What happened to a session of the softphone, in one form whatever told it. An absent member isn't an empty one. */
+/** What has happened to a softphone's session, in one form for all SIP stacks. A missing member differs from an empty one. */
 export interface SipInfos {
   /** The softphone's own id, which its commands take. */
   sessionId?: string;
-  /** The id that the command bore which started the session. */
+  /** The request id of the command that started the session. */
   requestId?: string;
-  /** The server's legs bear it too. */
+  /** An id that the server's leg for this session has, too. */
   callUUID?: string;
   /** The other party as a SIP address. */
   user_data?: string;
@@ -20,7 +20,7 @@ export interface SipInfos {
   signal_data: string;
   /** "1" audio, "2" video, "3" both; 1 once the session has ended. */
   media_type?: string | number;
-  /** The session that this one replaces. */
+  /** The id of the session that this one replaces. */
   oldSessionId?: string;
   callerUserLogin?: string;
   cause?: string;
@@ -31,12 +31,12 @@ export interface SipInfos {
   modifiedLeg?: Modified['modifiedLeg'];
   removedLeg?: Modified['removedLeg'];
   legs?: SoftphoneEvent<'onLegModified'>['legs'] | '';
-  /** It replaces another session with video. */
+  /** The session replaces another one with video. */
   video_refered?: boolean;
-  /** The user changes his device. */
+  /** The session comes because the user changes his device. */
   switchOperation?: boolean;
   autoAnswer?: boolean;
-  /** Whose call an assistant gets. */
+  /** The login of the manager for whom the call is, when his assistant gets it. */
   managerCalledLogin?: string;
   legCapabilities?: Partial<Record<'answer' | 'drop' | 'sendDtmf' | 'hold' | 'mute' | 'Unmute', boolean>>;
   /** The server's call that the session belongs to. */
@@ -158,7 +158,7 @@ export class SessionEvents extends ManagerPart<CLocalSipManager> {
     };
   }
 
-  /** Whoever isn't an address yet belongs to the softphone's domain. */
+  /** Makes a party a SIP address: a mere name or number gets the softphone's domain. */
   #address(party: string): string {
     if (!party || party.startsWith('sip:')) return party;
     const domain = this.manager.sipConfig?.sipUser?.user_domain;
@@ -171,7 +171,7 @@ function signalOf(state: string): string {
   return SIGNALS.get(state) ?? state;
 }
 
-/** The session server's own tag goes before the other one. */
+/** The id of the server's call, from the tags of a session's call. The session server's own tag counts first. */
 function serverCallOf(tags: SoftphoneEvent<'onCallCreated'>['callData']['tag']): string | undefined {
   let call: string | undefined;
   for (const { name, value } of tags) {
@@ -186,7 +186,7 @@ function isComplete(leg: object): boolean {
 
 const RIGHTS = ['answer', 'drop', 'sendDtmf', 'hold', 'mute', 'unMute'];
 
-/** A right is there when its text isn't empty. */
+/** Turns the softphone's texts for what can be done with a leg into flags: any text but an empty one means yes. */
 function flagsOf(capabilities: { readonly [right: string]: string }): SipInfos['legCapabilities'] {
   const told = RIGHTS.filter((right) => right in capabilities);
   return Object.fromEntries(told.map((right) => [right === 'unMute' ? 'Unmute' : right, capabilities[right] !== '']));
