@@ -53,7 +53,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
   localDeviceNumber = '';
   sipConfig: SipConfig | undefined;
   readonly deviceName: string | undefined;
-  /** The current fetch of a configuration. The next one ends it, and so does stopping the softphone: late answers are dropped. */
+  /** The current fetch of a configuration. The next one, or stopping the softphone, ends it: late answers are dropped. */
   readonly fetch = new Undertaking();
 
   constructor(root: CQOR, library: CCoreLibrary, { deviceName }: { deviceName?: string }) {
@@ -116,7 +116,7 @@ export class CLocalSipManager extends withParts(CManager<typeof EVENTS>, parts) 
     return this.registrationStatus;
   }
 
-  /** The host tells of the registration. One of the two texts is "success", either by the kind of host; the other is the status. */
+  /** The host tells of the registration. One text is "success", which one depends on the host; the other is the status. */
   @operation({ names: ['action', 'status'], report: 'record', called: true })
   setSIPRegistrationStatus(action: string, status: string): void {
     logger.info(this.logCategory, `SIP Registration Status : action=${action} , status=${status}`);
