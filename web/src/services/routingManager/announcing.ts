@@ -11,10 +11,10 @@ import { askCanonical } from '../numbers';
 import type { CRoutingManager } from '.';
 import { serializeRoutingProfile, serializeRoutingState } from './records';
 
-/** By list of routes: the kinds of destination whose number the host shows. */
+/** For each list of routes, the kinds of destination whose number the host shows: these are converted. */
 const SHOWN = { presentationRoute: ['MOBILE', 'HOME', 'OTHER'], forwardRoute: ['USER'], overflowRoute: ['OTHER'] };
 
-/** Something to be told once all its numbers have been converted. */
+/** What the host is told once all its numbers have been converted; `left` counts those that haven't. */
 interface Announcement {
   left: number;
   readonly tell: () => void;
@@ -22,7 +22,7 @@ interface Announcement {
 
 /** Telling the host of the user's routing, with its numbers in canonical form. */
 export class Announcing extends ManagerPart<CRoutingManager> {
-  /** By event, in the order in which the server has told of them: none goes out before an earlier one. */
+  /** By event, what waits for its numbers, in the order in which the server has told it. Nothing overtakes an earlier one. */
   readonly #waiting = new Map<string, Announcement[]>();
 
   override forgetUser(): void {
@@ -70,7 +70,7 @@ export class Announcing extends ManagerPart<CRoutingManager> {
     });
   }
 
-  /** What a PYX user's new state brings, before anybody hears of it. */
+  /** Follows a PYX user's new state before it is announced. */
   #takeOver(state: Partial<RoutingState>, requestId: string | undefined): void {
     const { manager } = this;
     manager.endStateWait();
@@ -79,7 +79,7 @@ export class Announcing extends ManagerPart<CRoutingManager> {
     manager.confirmNomadicMode();
   }
 
-  /** Without a number to convert it is told at once, unless an earlier one still waits. */
+  /** Runs `tell` once the numbers are converted: at once when there are none, and nothing of the same event waits. */
   #convert(event: string, destinations: Destination[], tell: () => void): void {
     const announcement = { left: destinations.length, tell: continued(this, tell) };
     const waiting = this.#waiting.get(event) ?? [];
@@ -112,7 +112,7 @@ export class Announcing extends ManagerPart<CRoutingManager> {
   }
 }
 
-/** The first one of each kind, in the first route of each list. */
+/** The destinations whose numbers are converted: the first of each kind, in the first route of each list. */
 function numbersOf(routing: Partial<Record<keyof typeof SHOWN, Route[]>>): Destination[] {
   return Object.entries(SHOWN).flatMap(([list, types]) => {
     const destinations = destinationsOf(routing[list as keyof typeof SHOWN]?.[0]).filter(({ number }) => number);

@@ -12,7 +12,7 @@ import { routingRequest } from './failures';
 import type { KnownRouting } from './knownRouting';
 import { ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION, ROUTING_MGR_REQUESTNAME_ON_RECONNECTION } from './requestIds';
 
-/** The types of a main device that can ring together with another one, and of that one. */
+/** The types of main device that can ring together with another device, and the types that this other device can have. */
 const MAIN_TYPES = ['DESKPHONE', 'SOFTPHONE'];
 const OTHER_TYPES = [...MAIN_TYPES, 'MOBILE'];
 
@@ -22,9 +22,9 @@ const madeId = (event: string) => `eventHandler_jebEvents_${event}_${freshTime()
 export class RoutingChanges extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   #isComputerModeRead = false;
-  /** The states that the server has told unasked. */
+  /** Begins anew with each state that the server pushes: an answer that was asked for before is older. */
   readonly #pushes = new Undertaking();
-  /** The user's numbers that his routing depends on, as they last were. */
+  /** The numbers of the user's that the host is shown as places, as they were when the routing was last read. */
   #numbers: readonly (string | undefined)[] = [];
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
@@ -55,7 +55,7 @@ export class RoutingChanges extends ManagerPart<CRoutingManager> {
     manager.hear(jebEvents, 'onRoutingManagementFailed', (...failure) => this.#tellFailure(...failure));
   }
 
-  /** The server has refused a change after it had accepted it. */
+  /** Hears that the server has refused a change which it had accepted first. */
   readonly #tellFailure = guard(
     this,
     'tellFailure',
@@ -73,13 +73,13 @@ export class RoutingChanges extends ManagerPart<CRoutingManager> {
     { names: ['requestId', 'resultCode', 'cause', 'destinationType', 'comment'], called: true, report: 'event' },
   );
 
-  /** Asks the server for the state, and once more where a change has overtaken its answer. */
+  /** Asks the server for the state. When it pushes a newer one before it has answered, it is asked again. */
   askRoutingState(take: Answered<RoutingState>): void {
     const askAgain = () => this.askRoutingState(take);
     this.manager.library.zukProtocol.getRoutingState(this.#pushes.whileCurrent(take, askAgain));
   }
 
-  /** Reads the user's routing again, for a change that the server doesn't tell of. The next connection does so anyway. */
+  /** Reads the user's routing again after a change that the server doesn't push. Without a connection the next one reads it. */
   updateRoutingForUI(requestId: string | undefined): void {
     this.#known.settleDualRing();
     if (this.manager.root.connectManager.zukConnectionState !== 'loggedin') return;
@@ -89,7 +89,7 @@ export class RoutingChanges extends ManagerPart<CRoutingManager> {
 
   #load(isFirst: boolean): void {
     const { manager } = this;
-    // Nobody waits for what is read now.
+    // The host may use the manager already: it hears of the routing as soon as it has been read.
     manager.root.systemManager.areMandatoriesManagersCreated('routingManager', ['nativeInterface']);
     manager.reportReady(true);
     const occasion = isFirst ? ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION : ROUTING_MGR_REQUESTNAME_ON_RECONNECTION;
@@ -122,7 +122,7 @@ export class RoutingChanges extends ManagerPart<CRoutingManager> {
     if (hasSettled || hasNewNumbers) this.updateRoutingForUI(requestId);
   }
 
-  /** The first two count: they may ring together. */
+  /** Works out from the user's first two devices whether they can ring together. */
   #takeDevices([first, second]: readonly LocalDevice[], mainDevice: string): void {
     const [main, other] = first?.id === mainDevice ? [first, second] : [second, first];
     const isPossible = !!main && !!other && MAIN_TYPES.includes(main.type) && OTHER_TYPES.includes(other.type);

@@ -32,7 +32,7 @@ export interface PreparationRequest extends PendingRequest {
 
 const PREPARATION = 'gotoPyxDesksharingNomadicInitMiniUA';
 
-/** Milliseconds. */
+/** In milliseconds: how long a change may wait, and when an agent that has stopped is started again. */
 const LONGEST_PREPARATION = 60_000;
 const RESTART_DELAY = 120_000;
 
@@ -44,7 +44,7 @@ const RESTART_DELAY = 120_000;
 export class DeskSharing extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   #miniUserAgent: 'STOPPED' | 'STARTED' = 'STOPPED';
-  /** Without a connection, or while his routes change, nobody knows whether the user needs it again. */
+  /** The mini user agent has stopped during a break or a change of routes: only afterwards it is known whether he needs it. */
   #isRestartDue = false;
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
@@ -64,9 +64,9 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
       this.#miniUserAgent = 'STARTED';
       apply();
     });
-    // After a break the state of the main device comes only so: the server doesn't push it again.
+    // After a break of the connection only this event tells the main device's state: the server doesn't push it again.
     manager.hear(manager.root.participantManager, 'onParticipantMgr_localParticipantChange', apply);
-    // A change that fails tells no state.
+    // A change has ended when a state or an error is announced: a restart that waited for it can be decided.
     for (const event of ['onRoutingMgr_StateChanged', 'onRoutingMgr_ErrorOccurred'] as const) {
       manager.hear(manager, event, () => {
         const restart = continued(manager, () => this.#restart());
@@ -81,7 +81,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     return this.#miniUserAgent;
   }
 
-  /** Keeps the change until the mini user agent stands in for the main device. `setRoutes` then gets it again. */
+  /** Keeps the change until the mini user agent stands in for the main device, and then calls `setRoutes` with it again. */
   @operation({ names: ['jsonObj', 'requestId'], called: true })
   gotoPyxDesksharingNomadicInitMiniUA(jsonObj: PreparationRequest['apiParams'], requestId: string, goOut: GoOut): void {
     const { manager } = this;
@@ -111,7 +111,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
   applyPyxDesksharingRoutes(isMeant: (waiting: PreparationRequest) => boolean = () => true): void {
     const { manager } = this;
     for (const { requestId, apiParams } of manager.pendingApiRequests.all(PREPARATION).filter(isMeant)) {
-      // Making one may have made the next: his devices have changed with it.
+      // An earlier change of this loop may have made this one already, since his devices change with it.
       if (!this.getPreparation(requestId)) continue;
       const isInService = manager.root.participantManager.localParticipant.isTheMainDeviceInService();
       if (isInService && this.#miniUserAgent === 'STARTED' && manager.isConnected) {
@@ -137,7 +137,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     }
   }
 
-  /** A change has waited for too long, or for too long until the main device was out of service. */
+  /** A change has waited too long for the mini user agent, or for the main device to be out of service. */
   preparationExpired({ requestId, apiName, apiParams }: PendingRouting, failingId = requestId): void {
     this.#askToStop(TIMEOUT + requestId);
     const failing = this.getPreparation(failingId);
@@ -148,7 +148,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     this.manager.report(error, { comment: `Timeout on called API ${apiName}`, requestId: failingId });
   }
 
-  /** The user's calls are to ring at a desk after all: what has waited mustn't move them any more. */
+  /** The user's calls are to ring at a desk after all: changes that still wait are given up, or they would move them again. */
   abandonPreparations(): void {
     for (const waiting of this.manager.pendingApiRequests.all(PREPARATION)) this.#giveUp(waiting);
   }
@@ -169,11 +169,11 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
       this.#giveUp(waiting);
       return;
     }
-    // Also when it was told to stop: without it the server refuses the change back to the desk.
+    // The agent starts again even if it was told to stop: without it the server refuses the change back to the desk.
     manager.later(RESTART_DELAY, 'setRoutes', () => this.#restart());
   }
 
-  /** The user's calls still ring at another phone, and neither this host nor another of his devices stands in for his desk. */
+  /** Sets the routes again, which starts the mini user agent, when calls ring at another phone and his desk isn't served. */
   #restart(): void {
     const { manager } = this;
     this.#isRestartDue = !manager.isConnected || this.#routes.length > 1;
@@ -200,16 +200,16 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     this.#report(waiting, 'ERROR_DESKSHARING_NOMADIC_NATIVE_INTERFACE', comment);
   }
 
-  /** Stops what neither the routes in force nor the coming ones need. */
+  /** Stops the softphone and the mini user agent when neither the routes in force nor coming ones need them. */
   stopSipAndMiniUAForNonNomadic(requestId?: string): void {
     const softphone = this.manager.root.startedManager('localSipManager');
-    // A conference may show its video there, wherever the calls ring.
+    // The softphone may show a conference's video, wherever the calls ring.
     const isForVideo = softphone?.localDeviceNumber.includes(VIDEO_DEVICE);
     if (this.#isNomadicSip && !this.#needsComputer && !isForVideo) softphone?.stopLocalStackSip();
     this.stopIdleMiniUA(requestId);
   }
 
-  /** Stops the mini user agent alone, where nothing needs it: it may have started for a change that has failed. */
+  /** Stops the mini user agent when no route needs it: it may have been started for a change that failed. */
   stopIdleMiniUA(requestId = ''): void {
     const isUsed = this.#needsComputer || this.#routes.some(isPresentationRouteOnNomadicGsm);
     const { localParticipant } = this.manager.root.participantManager;
@@ -225,7 +225,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     return this.#isNomadicSip && isToComputer;
   }
 
-  /** The route in force, the coming ones, and those that wait. */
+  /** The presentation routes in force, asked for at the server, and still waiting here. */
   get #routes(): (Route | undefined)[] {
     const { currentState, coming } = this.#known;
     const waiting = this.manager.pendingApiRequests
@@ -234,7 +234,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     return [currentState.presentationRoute, ...coming.values(), ...waiting];
   }
 
-  /** Nobody needs the mini user agent any more. */
+  /** Stops the mini user agent because the user doesn't need it any more. */
   stopMiniUA(requestId: string): void {
     this.#askToStop(STOP + requestId);
   }
@@ -243,7 +243,7 @@ export class DeskSharing extends ManagerPart<CRoutingManager> {
     this.manager.root.startedManager('nativeInterface')?.stopMiniUA(requestId);
   }
 
-  /** Says why a change of routes that has waited won't be made. */
+  /** Tells the host why a change of routes that has waited isn't made. */
   #report({ requestId, apiParams }: PreparationRequest, label: ErrorLabel, comment: string): void {
     const error = CCOMMONError.getNewInstance();
     error.setCalledApi('setRoutes');

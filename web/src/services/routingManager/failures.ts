@@ -28,7 +28,7 @@ const CAUSES = [
   'UNAUTHORIZED_PROFILE',
 ] as const;
 
-/** The causes that also come with "ERROR_" in front. */
+/** The causes that the server also writes with "ERROR_" in front. */
 const COMMON_CAUSES = [
   'BAD_PARAMETER_VALUE',
   'UNAUTHORIZED',
@@ -40,7 +40,7 @@ const COMMON_CAUSES = [
   'UNKNOWN_PROFILE',
 ] as const;
 
-/** What the host is told of the reasons that the server gives. */
+/** The host's label for each cause that the server gives. */
 const LABELS = new Map<string, ErrorLabel>([
   ['UNKNOWN', 'ROUTING_ERROR_UNKNOWN'],
   ['NULL_PARAMETER', 'NULL_PARAMETER'],
@@ -64,8 +64,8 @@ export function explainRefusal(report: CErrorInterface, { cause, resultCode, des
 }
 
 /**
- * How a request to the routing service is named in the record of its failure: by the service's operation, and by the
- * manager's that has asked. Unless given both are the running one.
+ * The names that a request to the routing service has in the record of its failure: the service's operation, and the
+ * manager's one that has asked. Each is the running operation unless given.
  */
 export function routingRequest(operation?: string, calledApi?: string) {
   const explain = (report: CZUKError, error: ServiceError) => {

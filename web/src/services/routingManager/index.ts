@@ -41,7 +41,7 @@ const parts = (manager: CRoutingManager) => {
 /** Keeps where the user's calls ring and where they go next. */
 export class CRoutingManager extends withParts(CManager<typeof EVENTS>, parts) {
   readonly pendingApiRequests = new PendingRequests<PendingRouting>(this);
-  /** The user's own, of his routes and of his profiles. */
+  /** What the user changes in his routes and profiles, so that a change which is held up can't undo a newer one. */
   readonly changes = new Changes();
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -54,7 +54,7 @@ export class CRoutingManager extends withParts(CManager<typeof EVENTS>, parts) {
     return this.root.participantManager.localParticipant.isPyxUser();
   }
 
-  /** His routes can be changed. */
+  /** Both servers are connected, without which no route can be changed. */
   get isConnected(): boolean {
     const { zukConnectionState, qadConnectionState } = this.root.connectManager;
     return zukConnectionState === 'loggedin' && qadConnectionState === 'loggedin';

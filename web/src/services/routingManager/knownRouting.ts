@@ -5,15 +5,15 @@ import { firstOf, isSelected } from './routes';
 export class KnownRouting {
   /** Where his calls ring and go on to now. */
   currentState: { presentationRoute?: Route; forwardRoute?: Route; currentDeviceId?: string } = {};
-  /** The changes that he has asked for, by request id, until the server has told their state: where his calls are to ring. */
+  /** Where his calls are to ring, by the request id of the change that asks for it, until the server tells the new state. */
   coming = new Map<string, Route | undefined>();
   /** The profiles that he can apply, as the host knows them. */
   runningProfiles: ProfileSummary[] = [];
   /** What the server makes of his computer: "SIP", or "NOMADIC_SIP" for a phone that his calls can be moved to. */
   personalComputerMode = 'NONE';
-  /** Two of his devices can ring together. Nothing until his devices are known. */
+  /** Two of his devices can ring together. Undefined until his devices are known. */
   isDualRingPossible: boolean | undefined = undefined;
-  /** He may choose whether they do. */
+  /** He may choose whether two of his devices ring together. */
   isDualRingManageable = false;
   isDualRingSet = false;
   isCallFromMobileSet = false;
@@ -22,14 +22,14 @@ export class KnownRouting {
     Object.assign(this, new KnownRouting());
   }
 
-  /** Whether this is a change of his that waits for its state, and a newer one says whether his mobile rings too. */
+  /** Whether he has made a change after this one that also says whether his mobile rings, while this one awaits its state. */
   isMobileChosenSince(requestId: string): boolean {
     const changes = [...this.coming];
     const index = changes.findIndex(([id]) => id === requestId);
     return index >= 0 && changes.slice(index + 1).some(([, route]) => firstOf(route, 'MOBILE'));
   }
 
-  /** Sets what his devices leave him no choice in. True when that changes something. */
+  /** Sets dual ring and calling from the mobile where his devices leave him no choice. True when that changes something. */
   settleDualRing(): boolean {
     const { isDualRingPossible, isDualRingManageable, isDualRingSet, isCallFromMobileSet } = this;
     if (isDualRingPossible === false) this.isDualRingSet = this.isCallFromMobileSet = false;
@@ -38,8 +38,8 @@ export class KnownRouting {
   }
 
   /**
-   * Whether calls would ring elsewhere than now. Whether the mobile beside the main device rings too is told by `dualRing`,
-   * and not by the route: where it tells nothing the mobile doesn't count.
+   * Whether calls would ring elsewhere than now. The mobile beside the main device counts by `dualRing`, whatever the route
+   * says of it, and not at all when `dualRing` is missing.
    */
   compareCurrentPresentationRoute(given: Route | undefined, dualRing: boolean | undefined): boolean {
     const { presentationRoute: current } = this.currentState;
@@ -52,7 +52,7 @@ export class KnownRouting {
     return differ({ type: 'MOBILE', ...(firstOf(given, 'MOBILE') ?? now), selected: dualRing }, now, true);
   }
 
-  /** Whether calls would go on elsewhere. The server tells some numbers as users. */
+  /** Whether calls would be forwarded elsewhere than now. The server may tell a number that he has set as a "USER". */
   compareCurrentForwardRoute(given: Route | undefined): boolean {
     const { forwardRoute: current } = this.currentState;
     if (!current?.destination) return true;
@@ -66,7 +66,7 @@ export class KnownRouting {
   }
 }
 
-/** Whether one is selected and the other isn't, or both are but with different numbers. */
+/** Whether only one of the two is selected, or both are but with different numbers. */
 function differ(given: Destination | undefined, current: Destination | undefined, hasNumber: boolean): boolean {
   if (isSelected(given) !== isSelected(current)) return true;
   return hasNumber && isSelected(given) && (given?.number ?? '') !== (current?.number ?? '');

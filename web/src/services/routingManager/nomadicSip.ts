@@ -27,14 +27,14 @@ export interface NomadicRequest extends PendingRequest {
   readonly addInfos: { readonly gotoNomadicMode: true };
 }
 
-/** What moves to the computer now. */
+/** The change of routes that moves the calls to the computer. */
 interface Activation {
   readonly requestId: string;
-  /** As the host gave it: the records are changed on the way. */
+  /** A copy of what the host asked for, whose own records are changed on the way. */
   readonly asked: RouteChange;
 }
 
-/** Milliseconds: for the host to hear of it, for the softphone to register, and for the server to tell the new state. */
+/** Milliseconds for the whole move, for the softphone to register, and for the server to tell the new state. */
 const LONGEST_REQUEST = 25_000;
 const LONGEST_REGISTRATION = 15_000;
 const LONGEST_CONFIRMATION = 15_000;
@@ -48,11 +48,11 @@ const FAILED = 'Error while trying to activate nomadic SIP routing mode.';
 export class NomadicSip extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   readonly #registration: RegistrationWait;
-  /** Answers and timers of an earlier activation come to nothing. */
+  /** Drops the answers and timers of an activation that has ended. */
   readonly #activations = new Undertaking();
   #activation: Activation | undefined;
   #confirmation: ReturnType<typeof setTimeout> | undefined;
-  /** What was read at the sign-in, until it is known what the user's computer is. */
+  /** The state that was read at the sign-in, until the server has told what the user's computer is. */
   #first: RoutingState | undefined;
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
@@ -100,40 +100,40 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     manager.library.zukProtocol.getSipNomadicNumber(this.#activations.whileCurrent(register));
   }
 
-  /** The softphone is being made ready, or the server hasn't told yet that the calls come to it. */
+  /** True until the server has told that the calls ring at the computer. */
   isMovingToComputer(): boolean {
     return !!this.#activation;
   }
 
-  /** The user's calls are to ring elsewhere before they have come to the computer. */
+  /** The user has chosen another phone before his calls have come to the computer: the move ends. */
   abandonNomadicMode(): void {
     if (this.#activation) this.#abandon(this.#activation);
   }
 
-  /** The server has told a new state. */
+  /** Ends the move when the server's new state says that calls ring at the computer. */
   confirmNomadicMode(): void {
     if (this.#confirmation && this.manager.isComputerRoutingModeSelected()) this.#end();
   }
 
-  /** Gives the user's calls back to his desk phone. Whoever asks for it waits for the outcome of the change. */
+  /** Gives the user's calls back to his desk phone. The outcome comes with the events of `setRoutes`. */
   @operation()
   pleaseStopNomadic_sipMode(): void {
     const { currentState, coming } = this.#known;
-    // A forward that he has just changed stays.
+    // While a change is under way the forward isn't sent: this would undo one that he has just set.
     const forward = coming.size ? undefined : currentState.forwardRoute;
     this.#goBack('QOR_MDW_RoutingManager_SetBusinessRoute', currentState.presentationRoute, forward);
   }
 
   /**
-   * The softphone that took the calls in an earlier run isn't there any more. The server may tell later that it was one: then
-   * this is called again, without a state.
+   * Gives calls that still go to the softphone of an earlier run back to the desk phone, at the sign-in. If the server tells
+   * only later that the user's computer is a softphone, this runs again, without a state.
    */
   gotoBackToBusinessProfile(state?: RoutingState): void {
     const { personalComputerMode, currentState, coming } = this.#known;
     const first = state ?? this.#first;
     this.#first = personalComputerMode === 'NONE' ? first : undefined;
     if (!first) return;
-    // By then he may have chosen another phone, or a forward, which stays.
+    // What he has chosen since the state was read counts. Without a state his forward isn't sent, and so stays.
     const routes = [first.presentationRoute[0], currentState.presentationRoute, ...coming.values()];
     const route = routes.filter((one) => one).at(-1);
     this.#goBack('QOR_MDW_setRoutes_Going_Back_Business', route, state?.forwardRoute?.[0]);
@@ -147,13 +147,13 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     this.manager.setRoutes(route, forward, undefined, requestId, undefined, isMobileSelected(route));
   }
 
-  /** The softphone is ready. Should this fail, the state decides in the end. */
+  /** Changes the routes once the softphone is ready. Without a confirmation the server's state tells whether it has worked. */
   #changeRoutes(wanted: RouteChange, requestId: string, goOut: GoOut): void {
     const { manager } = this;
     const check = continued(manager, () => {
       this.#confirmation = undefined;
       const { presentationRoute, forwardRoute, pDualRing } = (this.#activation as Activation).asked;
-      // He may have changed the forward since.
+      // `goOut` leaves the forward out when he has changed it since.
       const expected = { presentationRoute, ...goOut({ forwardRoute }) };
       const decide = (areInForce: boolean) => (areInForce ? this.#end() : this.#fail());
       this.#areInForce(expected, pDualRing, requestId, this.#activations.whileCurrent(decide));
@@ -178,7 +178,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
     }
   }
 
-  /** Asks the server whether the routes are in force, and tells everybody of the state that it gives. */
+  /** Asks the server for the state, announces it, and says whether these routes are in force. */
   #areInForce(
     { presentationRoute, forwardRoute }: RouteChange,
     dualRing: boolean | undefined,
@@ -240,7 +240,7 @@ export class NomadicSip extends ManagerPart<CRoutingManager> {
   }
 }
 
-/** Whether the mobile is to ring too, where the route tells. */
+/** Whether the mobile is to ring, too; undefined when the route doesn't name it. */
 function isMobileSelected(route: Route | undefined): boolean | undefined {
   const mobile = firstOf(route, 'MOBILE');
   return mobile && isSelected(mobile);

@@ -13,11 +13,11 @@ import { ROUTING_MGR_REQUESTNAME_DESKSHARING_PUTOUT as LINKED } from './requestI
 export interface PutOutRequest extends PendingRequest {
   readonly apiName: 'putOutOfService';
   readonly apiParams: { readonly deviceId: string };
-  /** The change of routes that waits for it. */
+  /** The request id of the change of routes that waits until the device is out of service. */
   readonly addInfos: { readonly linkedId?: string };
 }
 
-/** Milliseconds. */
+/** Milliseconds until a request has failed, and until a lost answer is asked for again. */
 const LONGEST_PUT_OUT = 10_000;
 const REPETITION = 5000;
 
@@ -27,7 +27,7 @@ export class OutOfService extends ManagerPart<CRoutingManager> {
     const { manager } = this;
     const { participantManager } = manager.root;
     manager.hear(manager.library.jebEvents, 'onDeviceStateModified', (device) => this.#followDevice(device));
-    // After a break the new state comes only so: the server doesn't push it again.
+    // After a break of the connection only this event tells a new state: the server doesn't push it again.
     manager.hear(participantManager, 'onParticipantMgr_localParticipantChange', () => {
       const { localParticipant } = participantManager;
       const { participant, mainDevice: deviceId } = localParticipant;
@@ -37,7 +37,7 @@ export class OutOfService extends ManagerPart<CRoutingManager> {
     });
   }
 
-  /** Succeeds once the server has told the device's new state. */
+  /** Puts a desk set out of service. The host hears of the success once the server has told the device's new state. */
   @operation({ names: ['jsonObj', 'requestId'], called: true })
   putOutOfService(jsonObj?: { deviceId?: string }, givenId?: string): void {
     const { pendingApiRequests, root } = this.manager;
@@ -129,7 +129,7 @@ export class OutOfService extends ManagerPart<CRoutingManager> {
     manager.applyPyxDesksharingRoutes();
   }
 
-  /** The request itself goes on until its time is over. */
+  /** Tells the host that the device is still in service. The request itself stays until its time is over. */
   #reportFailure({ requestId, apiParams }: PutOutRequest, waiting: PreparationRequest | undefined): void {
     const error = CCOMMONError.getNewInstance();
     if (waiting) {

@@ -13,11 +13,11 @@ import { explainRefusal, ROUTING_SERVICE } from './failures';
 /** A number that the user has typed himself. */
 interface Typed {
   readonly number: string;
-  /** Where it stands, and of what type its destination is. */
+  /** The route in which the number stands. `type` is that of its destination. */
   readonly place: 'presentation' | 'forward' | 'forward information';
   readonly type: string;
   readonly take: (dialable: string) => void;
-  /** What the event tells of it when it can't be dialled. */
+  /** What "onMakeDialableError" tells when the number can't be dialled. */
   readonly told: readonly [type: string, number?: string];
 }
 
@@ -25,7 +25,7 @@ const BAD_NUMBER = 'MDW_API_BAD_PARAMETER_NUMBER';
 
 /** Making the routes that the host gives fit for the server. */
 export class Preparing extends ManagerPart<CRoutingManager> {
-  /** Turns the flags of the destinations into real ones, in the host's record, and gives what the server wants to know. */
+  /** Turns the destinations' flags, which may be texts, into booleans in the host's record. Returns what the server wants. */
   @operation({ names: ['route'], answer: {} })
   checkRouteDatasValues({ forwardType, overflowType, destination }: Route): Route {
     for (const given of destination.filter(isRecord) as Destination[]) {
@@ -86,7 +86,7 @@ export class Preparing extends ManagerPart<CRoutingManager> {
     });
   }
 
-  /** A PYX user's calls go on to numbers, those of others to people. */
+  /** The typed number of a forward. A PYX user's destination is a "NUMBER", that of others a "USER". */
   #typedToGoOn(route: Route | undefined): Typed | undefined {
     const type = this.manager.isPyxUser ? 'NUMBER' : 'USER';
     for (const destination of destinationsOf(route).filter((one) => one.type === type)) {

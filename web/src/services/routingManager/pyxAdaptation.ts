@@ -22,14 +22,14 @@ import {
 } from './routes';
 
 /*
- * For each place the server may have a profile where nothing else rings, and one where the mobile rings too. The host
- * knows one for both, under the place's own name, and dual ring.
+ * For each place the server may have a profile in which nothing else rings, and one in which the mobile rings too. The host
+ * knows one profile for both, under the place's own name, and the flag for dual ring.
  */
 const ONLY = '_ONLY';
 const AND_MOBILE = '_AND_MOBILE';
 
 const COMPUTER = 'PERSONAL_COMPUTER';
-/** The id of the computer's profile, where the server hasn't told of one. */
+/** The id of the computer's profile when the server has told of none. */
 const COMPUTER_ID = '3';
 
 /** Showing the routing of users whose phone is on a PYX call server as the host knows it. */
@@ -41,7 +41,7 @@ export class PyxAdaptation extends ManagerPart<CRoutingManager> {
     this.#known = known;
   }
 
-  /** Takes the state over, and turns the record into what the host is told. */
+  /** Remembers a new state, and turns its record into what the host is told. */
   @operation('routingState', 'requestId')
   updateRoutingStateForPYX(state: Partial<RoutingState>, requestId = ''): void {
     const known = this.#known;
@@ -69,7 +69,7 @@ export class PyxAdaptation extends ManagerPart<CRoutingManager> {
     state.appliedProfile = own ?? home ?? shownProfile(state.appliedProfile, profiles, presentationRoute);
   }
 
-  /** Turns the server's profiles into a new list for the host. Without one the adaptation has failed. */
+  /** Turns the server's profiles into the host's list. A failure returns nothing. */
   @operation('receivedRoutingProfiles')
   updateRoutingProfilesForPYX(received: Profile[]): Profile[] {
     const isNomadic = this.#known.personalComputerMode === 'NOMADIC_SIP';
@@ -104,7 +104,7 @@ export class PyxAdaptation extends ManagerPart<CRoutingManager> {
     return isAtHome ? profiles.find(({ name }) => name === 'HOME') : undefined;
   }
 
-  /** Adds the profiles that the server doesn't know. Gives the one whose number the calls go to. */
+  /** Adds a profile for each of the user's own numbers, which the server doesn't know. Returns the one at which calls ring. */
   #addOwnProfiles(profiles: ProfileSummary[], other: string | undefined): ProfileSummary | undefined {
     const hasProfile = (wanted: string) => profiles.some(({ name }) => name === wanted);
     let nextId = 1 + Math.max(0, ...profiles.map(({ id }) => Number.parseInt(id, 10) || 0));
@@ -146,7 +146,7 @@ function placeOf({ name = '' }: ProfileSummary): string {
   return name.replace(/_(AND_MOBILE|ONLY).*/, '');
 }
 
-/** The profile in force as the host knows it; where the server names none, the one for the place where calls ring. */
+/** The applied profile as the host knows it; when the server names none, that of the place where calls ring. */
 function shownProfile(
   applied: ProfileSummary | undefined,
   profiles: ProfileSummary[],
@@ -157,7 +157,7 @@ function shownProfile(
   return place === applied?.name ? applied : (profiles.find(({ name }) => name === place) ?? applied);
 }
 
-/** The same route with another number of the user's in the place of the one that he names himself. */
+/** A copy of the "OTHER" profile's route that leads to one of the user's own numbers. */
 function presentationRouteFromOther(route: Route, number: string): Route {
   const copy = deepCopy(route);
   const information = { phoneNumber: number, login: '', name: '', firstName: '', email: '' };

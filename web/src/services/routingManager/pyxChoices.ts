@@ -14,9 +14,9 @@ interface StoredChoices {
 /** Keeping what a PYX user has chosen and the server doesn't know: dual ring, and calling from his mobile. */
 export class PyxChoices extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
-  /** His row has been read, or written for a choice of his own. Until then nothing else may take its place. */
+  /** His stored choices have been read, or he has chosen anew. Before that nothing may be written over them. */
   #isRowKnown = false;
-  /** Ends when he chooses: an older row counts no longer. */
+  /** The reading of his stored choices. It ends when he chooses anew, since the row is older. */
   readonly #reading = new Undertaking();
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
@@ -51,7 +51,7 @@ export class PyxChoices extends ManagerPart<CRoutingManager> {
     library.localStorage.add(table, [{ id, search1, search2, data }], this.#failed(`Sql Add on ${table} failed: `));
   }
 
-  /** Takes back what he has chosen earlier. The step follows in any case. */
+  /** Restores what he has chosen in an earlier run. The step runs in the end, whether that succeeds or not. */
   @operation('step', 'requestId')
   restorePyxParticipantDatas(step: () => void, requestId?: string): void {
     const { library } = this.manager;
@@ -81,7 +81,7 @@ export class PyxChoices extends ManagerPart<CRoutingManager> {
     );
   }
 
-  /** What the store's failures are reported with. */
+  /** Reports a failure of the store, behind this text. */
   #failed(text: string): OnStorageError {
     return continued(this, (failure: unknown, error?: { message: string }) => {
       this.manager.report(CCOMMONError.getNewInstance(undefined, text + JSON.stringify(error ?? failure)));

@@ -9,7 +9,7 @@ import {
   presentationRouteOnPersonalComputer,
 } from './routes';
 
-/** What other managers ask of the user's routing. Of users who aren't on a PYX call server nothing is known. */
+/** Answers other managers' questions about the user's routing, which is known of PYX users only. */
 export class Queries extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
 
@@ -38,13 +38,13 @@ export class Queries extends ManagerPart<CRoutingManager> {
     return isPresentationRouteOnNomadicGsm(this.#known.currentState.presentationRoute);
   }
 
-  /** Every call goes on at once, without ringing here. */
+  /** True when every call is forwarded at once, without ringing at the user's phones. */
   isImmediateForwardActivated(): boolean {
     const { forwardRoute } = this.#known.currentState;
     return !!forwardRoute && !forwardRoute.forwardType && destinationsOf(forwardRoute).some(isSelected);
   }
 
-  /** The profile for a number that the user names as he applies it. */
+  /** The id of the profile "OTHER", whose number the user names when he applies it. */
   getOtherProfileId(): string {
     return this.#known.runningProfiles.find(({ name }) => name === 'OTHER')?.id ?? '-1';
   }

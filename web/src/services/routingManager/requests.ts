@@ -9,11 +9,11 @@ import { routingRequest } from './failures';
 import { ROUTING_MGR_REQUESTNAME_ON_FIRST_CONNECTION } from './requestIds';
 import { logRoute, updatePresentationRouteIfSelectedForwardRoute } from './routes';
 
-/** The operations whose events bear the request id alone, or with the failure. */
+/** Operations whose success event brings the request id, and whose failure event the request id and the reason. */
 type Change = 'SetOverflowRoutes' | 'CancelOverflowRoutes' | 'ApplyProfileRoutes';
 type Removal = 'DeleteRoutingProfiles' | 'DeleteAllRoutingProfiles';
 type Saving = 'CreateRoutingProfile' | 'SetRoutingProfile';
-/** Their events of a failure tell no more than that. */
+/** Operations whose failure event brings the reason only. */
 type Question = Removal | Saving | 'GetRoutingState' | 'GetRoutingProfiles' | 'GetRoutingProfile' | 'GetCapabilities';
 
 /** Every operation on the user's routing but the change of the routes in force (`settingRoutes.ts`). */
@@ -25,7 +25,7 @@ export function routingRequests(manager: CRoutingManager) {
     does: (...args: A) => void,
     called: string | true = true,
   ) => ({ names, called, makesRequestId: true, logged: true, does }) as const;
-  /** A failure of ours is reported under the service's name for the operation. */
+  /** An operation on profiles, which PYX users don't have. When it fails here, `called` names it in the error record. */
   const profileRow = <A extends unknown[]>(called: string, names: readonly string[], does: (...args: A) => void) => {
     const unlessPyx = (...args: A): void => {
       if (!manager.isPyxUser) does(...args);
@@ -34,7 +34,7 @@ export function routingRequests(manager: CRoutingManager) {
     return row(names, unlessPyx, called);
   };
 
-  // What the service answers. Its failure goes out as the operation's own event, as it came, and then as an error record.
+  // Taking the service's answers. A failure goes out as the operation's own event, as it came, and then as an error record.
 
   const changeFailed = (change: Change, requestId?: string) => (error?: ServiceError) =>
     manager.announce(`onRoutingMgr_${change}Error`, [requestId, error]);
@@ -46,7 +46,7 @@ export function routingRequests(manager: CRoutingManager) {
     logger.info(manager.logCategory, `Error ${error?.resultCode}: ${error?.comment}`);
     manager.announce(`onRoutingMgr_${question}Error`, [error]);
   };
-  /** The operation is the service's, where it has another name for it. */
+  /** `operation` is the service's name for the operation, if it isn't the manager's. */
   const asking = (question: Question, operation?: string) => ({
     ...routingRequest(operation),
     failed: failed(question),

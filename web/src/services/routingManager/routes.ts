@@ -35,7 +35,7 @@ export function isPresentationRouteOnNomadicGsm(route: Route | undefined): boole
   return selectedOf(route, 'HOME', 'OTHER').length > 0;
 }
 
-/** Calls ring neither at a desk nor at the mobile alone. */
+/** Calls ring at the computer or at another phone, and not only at a desk or the mobile. */
 export function isPresentationRouteNomadic(route: Route | undefined): boolean {
   return selectedOf(route, 'PC', 'HOME', 'OTHER').length > 0;
 }
@@ -44,7 +44,7 @@ export function presentationRouteOnBusiness(route: Route | undefined): boolean {
   return selectedOf(route, 'OFFICE').some(({ number }) => number);
 }
 
-/** The same route, but to the desk. Whether the mobile rings too stays as it is. */
+/** A copy of the route in which calls ring at the desk. Whether the mobile rings too stays as it is. */
 export function backToBusiness(route: Route): Route {
   const copy = deepCopy(route);
   for (const destination of destinationsOf(copy)) {
@@ -53,7 +53,7 @@ export function backToBusiness(route: Route): Route {
   return copy;
 }
 
-/** Beside a forward the server refuses a presentation route in which nothing is selected. */
+/** Leaves out a presentation route in which nothing is selected: beside a forward the server refuses it. */
 export function updatePresentationRouteIfSelectedForwardRoute(
   presentationRoute: Route | undefined,
   forwardRoute: Route | undefined,
@@ -65,7 +65,7 @@ export function updatePresentationRouteIfSelectedForwardRoute(
   return undefined;
 }
 
-/** Calls that ring at the computer ring nowhere else, but for the mobile. */
+/** A route to the computer keeps only the computer and the mobile: calls can't ring elsewhere then. */
 export function updatePresentationRouteForPYX(route: Route | undefined): Route | undefined {
   if (!presentationRouteOnPersonalComputer(route)) return route;
   const destination = destinationsOf(route).filter(({ type }) => type === 'PC' || type === 'MOBILE');

@@ -17,7 +17,7 @@ import {
   updatePresentationRouteIfSelectedForwardRoute,
 } from './routes';
 
-/** What the host asks for. What is missing stays as it is. */
+/** What the host asks for. A missing member leaves that part of the routing as it is. */
 export interface RouteChange {
   readonly presentationRoute?: Route;
   readonly forwardRoute?: Route;
@@ -27,14 +27,14 @@ export interface RouteChange {
 }
 
 interface RoutesToSend extends Pick<RouteChange, 'presentationRoute' | 'forwardRoute' | 'currentDeviceId'> {
-  /** The route that he has, where a PYX user only chooses whether his mobile rings too. There is no `presentationRoute` then. */
+  /** In place of `presentationRoute` when a PYX user only chooses whether his mobile rings too: the route that he has. */
   readonly dualRingRoute?: Route;
 }
 
-/** What a failure brings for the one who has made a softphone ready for the change. */
+/** What is done when a change fails for which a softphone has been made ready. */
 interface SoftphoneStep {
   readonly failed: () => void;
-  /** The server has refused these routes. It is left to the step to tell the host so. */
+  /** The server has refused these routes. This step decides whether the host is told so, by calling `tell`. */
   readonly refused: (sent: RouteChange, tell: () => void) => void;
 }
 
@@ -43,14 +43,14 @@ const NOT_CONNECTED =
 const NO_MOBILE =
   'setRoutes()  request : Mobile device in presentation route is missing while an update dualring request is done!';
 
-/** Milliseconds until the state is read that the server should have told after a change. */
+/** Milliseconds after a change in which the server should push the new state. Then it is asked for it. */
 const STATE_DELAY = 10_000;
 
 /** Changing where the user's calls ring and where they go next. */
 export class SettingRoutes extends ManagerPart<CRoutingManager> {
   readonly #known: KnownRouting;
   #stateWait: ReturnType<typeof setTimeout> | undefined;
-  /** Where his calls are to ring, as the server was last asked. */
+  /** The presentation route that the server was last sent. */
   #sent: { readonly requestId: string; readonly route: Route } | undefined;
 
   constructor(manager: CRoutingManager, known: KnownRouting) {
@@ -90,7 +90,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     if (isPrepared) this._setRoutes(change, requestId, goOut);
   }
 
-  /** Prepares the phone that a PYX user's calls are to ring at, and ends what he leaves. True when the change waits for it. */
+  /** Prepares the phone at which a PYX user's calls are to ring. True when that takes time: the change is made afterwards. */
   #preparePhone(change: RouteChange, requestId: string, goOut: GoOut): boolean {
     const { manager } = this;
     const { localParticipant } = manager.root.participantManager;
@@ -111,7 +111,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
         return true;
       }
     }
-    // A change of the forward alone leaves him where he is.
+    // A change of the forward alone selects no phone: what is being prepared goes on.
     const isElsewhere = !toComputer && destinationsOf(presentationRoute).some(isSelected);
     if (isElsewhere) manager.abandonNomadicMode();
     if (isElsewhere && !isNomadic) {
@@ -121,7 +121,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     return false;
   }
 
-  /** Makes the change. A PYX user's is sent only when something is new to the server. */
+  /** Sends the change to the server. A PYX user's change is sent only when the server doesn't have it yet. */
   _setRoutes(change: RouteChange, requestId: string, goOut: GoOut, step?: SoftphoneStep): void {
     const { manager } = this;
     const { presentationRoute, forwardRoute, currentDeviceId, pCallFromMobile, pDualRing } = change;
@@ -147,9 +147,9 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     );
     if (chosen.callFromMobile !== undefined) localParticipant.updateDevices({ callFromMobile: chosen.callFromMobile });
     if (!isNew) {
-      // It counts all the same: what still waits for a phone mustn't undo it.
+      // It counts as his newest change, though it isn't sent: an older one that waits for a phone mustn't undo it.
       goOut({ presentationRoute: presentation, forwardRoute: forward });
-      // He may have thought better of another phone, and the state may not come.
+      // He may have given up a move to another phone, and the server pushes no state that would stop the agent.
       manager.stopIdleMiniUA(requestId);
       manager.updateRoutingForUI(requestId);
       return;
@@ -160,8 +160,8 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
   }
 
   /**
-   * Takes over which of his devices ring together and which one calls. The server only knows of the first, by the mobile in
-   * the route. Gives that route, and whether he calls from his mobile where that changes.
+   * Remembers whether his mobile rings too, and whether he calls from it. The server only knows the first, from the mobile
+   * in the route. Returns that route, and whether he calls from his mobile if that has changed.
    */
   #chooseDevices(
     route: Route | undefined,
@@ -186,7 +186,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
       this.manager.refuse('MISSING_PRESENTATION_ROUTE_MOBILE', NO_MOBILE);
     }
     if (isDualRingManageable && typeof dualRing === 'boolean') {
-      // What is still held up mustn't take that back.
+      // Changes that are still held up take this choice over, too, or they would undo it.
       const mobiles = [...known.coming.values()].flatMap((coming) => firstOf(coming, 'MOBILE') ?? []);
       for (const held of mobiles) held.selected = known.isDualRingSet;
     }
@@ -195,7 +195,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     return { presentationRoute, callFromMobile: isCalling === before ? undefined : isCalling };
   }
 
-  /** The server tells the new state after a change. */
+  /** Reads the state if the server doesn't push it in time. */
   #awaitState(requestId: string): void {
     clearTimeout(this.#stateWait);
     const read = continued(this.manager, () => this.manager.updateRoutingForUI(requestId));
@@ -206,7 +206,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     clearTimeout(this.#stateWait);
   }
 
-  /** Where his calls ring once the server has done what it was asked, with the mobile as he has chosen it. */
+  /** The route that holds once the server has made the changes under way, with the mobile as he has chosen it. */
   #nextRoute(dualRingRoute: Route): Route | undefined {
     const { coming, currentState } = this.#known;
     const { requestId = '', route: sent } = this.#sent ?? {};
@@ -248,7 +248,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
         if (error) refused(error);
         else manager.announce('onRoutingMgr_SetRoutesSuccess', [requestId]);
         if (error && !isUnanswered(error)) return;
-        // The new state comes now, if the line lasts, and also where only the answer got lost.
+        // The server pushes the new state soon, unless the connection breaks; also when only its answer was lost.
         if (error) known.coming.set(requestId, undefined);
         manager.later(STATE_DELAY, 'setRoutes', end);
       });
@@ -263,7 +263,7 @@ export class SettingRoutes extends ManagerPart<CRoutingManager> {
     });
   }
 
-  /** What the server is told of these. For a PYX user it always gets a device. */
+  /** The routes as the server gets them. A PYX user's change always names a device. */
   #complete({ presentationRoute, dualRingRoute, forwardRoute, currentDeviceId }: RoutesToSend): RouteChange {
     const { isPyxUser, root } = this.manager;
     const { mainDevice } = root.participantManager.localParticipant;
