@@ -15,12 +15,12 @@ interface Numbers {
   phoneNumbers: string[];
 }
 interface Named {
-  /** As the server names it. */
+  /** The list's name at the server, where the white list is called "private". */
   contactListName: string;
 }
 interface Told extends Numbers {
   name?: string;
-  /** Of the request that this answers. */
+  /** The id of the request that the event answers; missing when the server has pushed the change. */
   requestId?: string;
 }
 
@@ -36,7 +36,7 @@ const EVENTS = {
   onContactListMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
 
-/** What the host and the server call the list that has operations and events of its own. */
+/** The host's and the server's name for the white list, which has operations and events of its own. */
 const WHITELIST = 'WhiteList';
 const WHITECONTACTLIST = 'private';
 
@@ -45,7 +45,7 @@ const hostNameOf = (name: string) => (name === WHITECONTACTLIST ? WHITELIST : na
 
 /** The user's named lists of phone numbers, which the server keeps. */
 export class CContactListManager extends CManager<typeof EVENTS> {
-  /** By the server's names: the lists that it has told of, and not yet taken back. */
+  /** The lists that the server has told of and not removed since, by its names. */
   readonly myContactLists = keyedRecord<true>();
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -115,7 +115,7 @@ export class CContactListManager extends CManager<typeof EVENTS> {
     this.library.zukProtocol.getContactList(contactListName, answered);
   }
 
-  /** Here every list has the server's name. */
+  /** Asks for all lists. In the answer the white list has the server's name, "private". */
   @operation({ names: ['requestId'], called: true })
   getContactLists(requestId?: string): void {
     const answered = this.#answered('onGetContactListResponse', (lists: ContactLists) => {
@@ -136,7 +136,7 @@ export class CContactListManager extends CManager<typeof EVENTS> {
     this.library.zukProtocol.removeContactList(contactListName, answered);
   }
 
-  /** The callback for the running operation's question. An error record names the answer that brought the error. */
+  /** Makes the callback for the running operation's request. `answer` names the service's answer in an error record. */
   #answered<T = string>(answer: string, step: (value: T) => void): AnsweredErrorFirst<T> {
     const comment = `${runningOperation()?.name} callback : error on ${answer}`;
     return this.answered({ service: 'ZUKContactList', comment }, step);
@@ -146,7 +146,7 @@ export class CContactListManager extends CManager<typeof EVENTS> {
     this.announce('onContactListMgr_operationSuccess', [{ operation }]);
   }
 
-  /** A list is new when nothing has been heard of it yet: the server may say so or not. */
+  /** Tells the host of a list as new when the server hasn't told of it before, whichever event the server has sent. */
   #treatEventModifyAndCreated({ loginName, contactListName, phoneNumbers }: PushedContactList): void {
     if (!this.#isOwn(loginName)) return;
     const change = this.myContactLists[contactListName] ? 'Updated' : 'Created';

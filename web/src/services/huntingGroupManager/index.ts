@@ -17,13 +17,13 @@ const HUNTING_GROUP = 'HUNTING_GROUP';
 interface CHuntingGroup {
   readonly identifier: string;
   readonly name: string | undefined;
-  /** By phone number, or by mail address where there is none. Whoever has neither isn't kept. */
+  /** The members by phone number, or by mail address without a number. A member who has neither isn't kept. */
   readonly members: KeyedRecord<GroupMember>;
 }
 
 interface MemberJson {
   participant: ParticipantJson;
-  /** What he is logged in as, if he is. */
+  /** "AGENT" while the member is logged in to take the group's calls. */
   roles: 'AGENT' | '';
 }
 
@@ -36,7 +36,7 @@ interface GroupJson {
 
 const EVENTS = {
   onHuntingGroupMgr_getGroupResponse: event<[{ group?: GroupJson; requestId?: string }]>(),
-  /** After a list load the group itself, after an event of the server wrapped. */
+  /** The groups after each load come as the event's argument itself, a group that the server pushes as its member `group`. */
   onHuntingGroupMgr_groupCreated: event<[GroupJson | { group: GroupJson }]>(),
   onHuntingGroupMgr_groupModified:
     event<
@@ -58,7 +58,7 @@ const EVENTS = {
 /** The groups whose members share the calls to one number: who is in them, and who is logged in as an agent. */
 export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   readonly #groups = keyedRecord<CHuntingGroup>();
-  /** Begins anew with whatever the server tells of them. Answers that may not know it yet are asked for again. */
+  /** Begins anew with each pushed change. An answer that was asked for before may lack that change, and is asked for again. */
   readonly #news = new Undertaking();
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -100,14 +100,14 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   getHuntingGroups(): void {
     const request = { service: 'ZUKRestGroups', isRepeated: true };
     const take = (groups?: Group[]) => {
-      // An answer that holds no list doesn't say that there are none.
+      // An answer without a list doesn't mean that there are no groups.
       if (!groups) return;
       for (const { identifier, name } of Object.values(this.#groups)) {
         this.announce('onHuntingGroupMgr_groupRemoved', [{ identifier, name }]);
       }
       clear(this.#groups);
       for (const group of groups) if (group.groupType === HUNTING_GROUP) this.#keep(group, group.members);
-      // The directory is asked for everybody who isn't known yet.
+      // Telling of the groups asks the directory for each member who isn't known yet.
       unhurried(() => {
         for (const group of Object.values(this.#groups)) {
           this.announce('onHuntingGroupMgr_groupCreated', [this.#serializeGroup(group)]);

@@ -2,7 +2,7 @@ import { isRecord } from '../../infrastructure/data';
 import { guard } from '../../infrastructure/operation';
 import type { CPresentationManager } from '.';
 
-/** What a member has drawn, in his client's words. */
+/** A member's drawing, in the form that his client gives it. */
 export type Drawing = Record<string, unknown>;
 
 interface Page {
@@ -11,7 +11,7 @@ interface Page {
   readonly page: number;
 }
 
-/** Tells the host what is drawn on the page that is shown, or that all of it has gone. */
+/** Tells the host what is drawn on the page that is shown, or that the page has been cleared. */
 export function tellDrawings(
   manager: CPresentationManager,
   page: Page,
@@ -20,9 +20,9 @@ export function tellDrawings(
 ): void {
   if (action === 'clear') manager.announce('onPresentationMgr_annotationsCleared', [page]);
   if (action !== 'add' && action !== 'get') return;
-  // What one member draws badly doesn't hide what the others draw.
+  // A drawing that can't be read is logged, and doesn't keep the others from being told.
   const tell = guard(manager, 'onAnnotationUpdate', (drawing: unknown) => tellDrawing(manager, page, drawing));
-  // Their lengths stand between them.
+  // In front of each drawing stands its length.
   for (const drawing of drawn.filter((_, index) => index % 2)) tell(drawing);
 }
 
@@ -45,14 +45,14 @@ function tellDrawing(manager: CPresentationManager, { callId, docId, page: pageN
   } else if (type === 'circle' || (type === 'pen' && isLine)) tell('Added');
 }
 
-/** Shapes and moves name the second coordinate first. */
+/** Exchanges a point's coordinates: shapes and moves name the second one first. */
 function turned(point: unknown): unknown {
   if (!Array.isArray(point)) return point;
   const [first, second, ...rest] = point;
   return point.length ? [second, first, ...rest] : point;
 }
 
-/** Behind the six digits may stand how much of the colour covers what is below, in percent. */
+/** Parts a colour's six digits from the opacity in percent that may follow them. */
 function colourOf(color: unknown): { color: string; opacity: number } {
   const digits = String(color ?? '')
     .toUpperCase()

@@ -17,11 +17,11 @@ import { presentationRequests } from './requests';
 export interface PresentationInfo {
   readonly callId: string;
   readonly meetingDoc: MeetingDocumentJson;
-  /** The set that the document belongs to. */
+  /** The id of the set of documents that `meetingDoc` belongs to. */
   readonly docId: string;
   readonly currentPageUrl?: string;
   readonly pagesUrls: readonly string[];
-  /** Who has turned the page. */
+  /** The member who has turned to this page. */
   readonly activeReader?: ParticipantJson;
 }
 
@@ -33,11 +33,13 @@ interface OnPage {
 }
 
 const EVENTS = {
+  /** Another page is shown, or another document. The first page comes with `…_presentationStarted`. */
   onPresentationMgr_onPageChanged: event<[PresentationInfo]>(),
   onPresentationMgr_presentationStarted: event<[PresentationInfo]>(),
   onPresentationMgr_presentationStopped: event<[callId: string]>(),
-  /** Who controls the presentation now: nobody's name until the server has told one. */
+  /** Who controls the presentation now. `presenter` is empty until the server has named somebody. */
   onPresentationMgr_presenterChanged: event<[{ callId: string; amIPresenter: boolean; presenter: string }]>(),
+  /** A drawing of the type "init", as a member's client has sent it. */
   onPresentationMgr_annotationInit: event<[Drawing]>(),
   onPresentationMgr_annotationAdded: event<[OnPage]>(),
   onPresentationMgr_annotationRemoved: event<[OnPage]>(),
@@ -46,7 +48,7 @@ const EVENTS = {
   onPresentationMgr_ErrorOccurred: event<[ErrorPayload]>(),
   onPresentationMgr_laserTake: event<[Pointer]>(),
   onPresentationMgr_laserRelease: event<[Pointer]>(),
-  /** The user has had the pointer, and somebody has taken it from him. */
+  /** Another member has taken the pointer while the user held it: he has lost it. */
   onPresentationMgr_laserCancel: event<[Pointer]>(),
   onPresentationMgr_laserShow: event<[Pointer & { data?: unknown }]>(),
   onPresentationMgr_laserHide: event<[Pointer]>(),

@@ -13,7 +13,7 @@ import { forLeaders } from './requests';
  * takes it or gives it back tells all others, and each remembers the holder, in the `laserOwner` of the documents.
  */
 
-/** Who points, or has pointed, and at which document, as his host names it. */
+/** Who points, or has pointed. `docId` is the document's id as that member's host gives it. */
 export interface Pointer {
   owner?: ParticipantJson;
   callId: string;
@@ -22,11 +22,11 @@ export interface Pointer {
 
 const HEADER = 'LaserPoints';
 
-/** What the user does with the pointer. */
+/** The user's own commands for the pointer. */
 export function laserCommands(manager: CPresentationManager) {
   const { settings } = manager.library.server;
   const isMine = ({ laserOwner }: CDocumentList): boolean => settings.isOwnUser(laserOwner);
-  /** The others are told, with all that the host has given, if `does` says so. */
+  /** If `does` returns true the other members are sent the command, with all that the host has given. */
   const row = (type: 'TAKE' | 'RELEASE' | 'SHOW' | 'HIDE', does: (documents: CDocumentList) => boolean) =>
     forLeaders(
       manager,
@@ -55,7 +55,7 @@ export function laserCommands(manager: CPresentationManager) {
   });
 }
 
-/** What the others do with it. */
+/** Follows what the other members do with the pointer. */
 export class LaserPointers extends ManagerPart<CPresentationManager> {
   override start(): void {
     const { manager } = this;
@@ -73,7 +73,7 @@ export class LaserPointers extends ManagerPart<CPresentationManager> {
     });
     manager.hear(communications, 'onComMg_addParticipant', ({ callId = '' }) => {
       const documents = conversations.getConversation(callId)?.documents;
-      // Whoever has come doesn't know yet who holds it.
+      // The new member doesn't know yet that the user holds the pointer.
       if (documents && server.settings.isOwnUser(documents.laserOwner)) {
         manager.takeLaser({ callId, docId: documents.currentDocId });
       }

@@ -6,7 +6,7 @@ import { CMeetingDocument } from '../meetingDocument';
 import type { CPresentationManager, PresentationInfo } from '.';
 import { tellDrawings } from './drawings';
 
-/** Following what is shown in the user's communications. */
+/** Follows which documents are shown in the user's communications. */
 export class Presentations extends ManagerPart<CPresentationManager> {
   override start(): void {
     const { manager } = this;
@@ -19,7 +19,7 @@ export class Presentations extends ManagerPart<CPresentationManager> {
     });
   }
 
-  /** Tells again of a presentation that has begun already: the user comes into its communication. */
+  /** Tells the host of a presentation that had begun before the user came into its communication. */
   @operation({ names: ['params'], report: 'record' })
   sendEventPresentation(params: PresentationInfo): void {
     const event = 'onPresentationMgr_presentationStarted';
@@ -51,7 +51,7 @@ export class Presentations extends ManagerPart<CPresentationManager> {
     manager.hear(documents, 'onAnnotationUpdate', draw, hearing);
   }
 
-  /** Whoever has left his own conference is shown it when he comes back. */
+  /** Tells the host of a new page. A user who has left his own conference is told when he comes back into it. */
   #turn({ call }: CConversation, info: PresentationInfo, isFirst: boolean): void {
     const { manager } = this;
     if (!call.hasOwnerLeft()) {

@@ -10,17 +10,17 @@ interface InCall {
 
 interface OnPage extends InCall {
   readonly documentId: string;
-  /** From 1. */
+  /** The first page is 1. */
   readonly page: number;
 }
 
-/** Ends the running operation where the user doesn't lead the communication, or isn't in it. */
+/** Ends the running operation with an error unless the user leads the communication. */
 function needLeader(manager: CPresentationManager, { callId }: InCall, label: ErrorLabel): void {
   if (manager.wanted('communicationManager')?.amIaLeader(callId) !== false) return;
   manager.refuse(label, `PresentationManager::${runningOperation()?.name}() : Operation allowed only for a leader !`);
 }
 
-/** What only a leader does in a conversation. Nothing is done where no communication manager tells who leads. */
+/** An operation that only a leader may use. Without a communication manager nobody knows who leads, and it does nothing. */
 export function forLeaders<P extends InCall>(
   manager: CPresentationManager,
   label: ErrorLabel,
@@ -67,7 +67,7 @@ export function presentationRequests(manager: CPresentationManager) {
           'WRONG_DOCUMENT_ID',
           "Provided documentId reference doesn't refer to any document in this conversation.",
         );
-      // No page at all is none of them, either.
+      // `null` is refused here: it would pass as a number below `pages`.
       if (page === null || !(page <= pages))
         refuse('WRONG_PAGE_NUMBER', "You try to access to a page which doesn't exist in this document.");
       documents.changePage(documentId, page);
@@ -95,7 +95,7 @@ export function presentationRequests(manager: CPresentationManager) {
   });
 }
 
-/** Whoever is shown something takes part in the messages. */
+/** Opens the conversation's messages, since the presentation is shown to those who take part in them. */
 function openMessages(manager: CPresentationManager, { id, members, call }: CConversation, requestId?: string): void {
   manager.presentationContexts[id] = true;
   const leg = call.getMyId('im');
@@ -104,7 +104,7 @@ function openMessages(manager: CPresentationManager, { id, members, call }: CCon
   manager.wanted('communicationManager')?.openIMSessionMultipleUsers(userIds, id, requestId);
 }
 
-/** A drawing that takes another one away. The other one's id comes from whoever has drawn it: any text, or a number. */
+/** A drawing that erases the one with this id. A member's client has chosen the id: any text, or a number. */
 function eraser(objectId: string | number): string {
   const id = /^-?(?:0|[1-9]\d*)$/.test(String(objectId)) ? objectId : JSON.stringify(String(objectId));
   const drawing = `{id:${id},type:"erase"}`;

@@ -22,16 +22,16 @@ interface SessionEvent {
 
 const EVENTS = {
   onSharingMgr_viewerLegClosed: event<[SessionEvent]>(),
-  /** Somebody shares an application. What it is may be told a little later, with the same event. */
+  /** Somebody shares an application, which the host can offer to show. The event comes again when its name is told later. */
   onSharingMgr_viewerSessionAvailable: event<[SessionEvent & { applicationName?: string; owner?: ParticipantJson }]>(),
   onSharingMgr_viewerLegOpened: event<[SessionEvent & { mediaUrl: string }]>(),
-  /** It has ended, or has as many viewers as it takes. */
+  /** The sharing has ended, or it can't take this user as a further viewer. */
   onSharingMgr_sessionClosed: event<[SessionEvent & { cause?: 'MAX_VIEWER_REACHED' }]>(),
   onSharingMgr_sessionOpened: event<[SessionEvent & { mediaUrl: string }]>(),
   onSharingMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
 
-/** How the log begins to tell of a call. What other managers ask is told by their question's name. */
+/** How the log line of a call begins. Operations that aren't named here are told by their own name. */
 const CALLS: Readonly<Record<string, string>> = {
   openSession: 'CSharingManager_API::openSession() ',
   publish: 'CSharingManager_API::publish() : ',
@@ -50,10 +50,10 @@ const parts = (manager: CSharingManager) =>
 export class CSharingManager extends withParts(CManager<typeof EVENTS>, parts) {
   /** All that is shared in the user's communications, in the order in which it was told. */
   readonly sessionsMap = new Map<string, CSharingSession>();
-  /** What this device shares, and what it has asked to share. */
+  /** The id of what this device shares. What it has only asked to share is `pendingSession`. */
   currentPublishingSessionId: string | undefined;
   pendingSession: CSharingSession | undefined;
-  /** Since the last break somebody's sharing has been told: the session server is there, whatever else is said of it. */
+  /** The session server has told of a sharing since the last break: it can be reached, whatever the connection's state says. */
   appshareEventJustReceive = false;
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -96,7 +96,7 @@ export class CSharingManager extends withParts(CManager<typeof EVENTS>, parts) {
     return this.sessionsMap.get(this.currentPublishingSessionId ?? '');
   }
 
-  /** What the user shares, on whatever device, or what the others share. */
+  /** What the user shares on any of his devices, or what the others share. */
   sessionsOf(whose: 'own' | 'others'): CSharingSession[] {
     return [...this.sessionsMap.values()].filter((session) => this.isOwn(session) === (whose === 'own'));
   }
@@ -105,14 +105,14 @@ export class CSharingManager extends withParts(CManager<typeof EVENTS>, parts) {
     return this.library.server.settings.isOwnUser(publisher);
   }
 
-  /** Tells the host of something that it can show. */
+  /** Tells the host that somebody shares something, which it can show. */
   offer(callId: string, { sharingSessionId: sessionId, applicationName, publisher }: CSharingSession): void {
     const { participantManager } = this.root;
     const owner = participantManager.serializeParticipant(participantManager.party(publisher));
     this.announce('onSharingMgr_viewerSessionAvailable', [{ callId, sessionId, applicationName, owner }]);
   }
 
-  /** Lets the host's native part end what it shares. The server then tells of the end. */
+  /** Asks the host's native part to end its sharing. The server then tells that the session has ended. */
   stopSharing(callId: string, sessionId: string): void {
     this.root.startedManager('nativeInterface')?.stopSharing({ callId, sessionId });
   }
@@ -130,7 +130,7 @@ export class CSharingManager extends withParts(CManager<typeof EVENTS>, parts) {
     this.root.startedManager('presentationManager')?.stopPresentation({ callId }, requestId);
   }
 
-  /** The line says what has brought the event: something that was heard, or an operation. */
+  /** The log line of an event names what has caused it: one of this manager's operations, or an event that it has heard. */
   protected override describeEvent(event: string, [info]: readonly unknown[]): string {
     const name = runningOperation()?.name ?? '';
     const origin = name in this ? name : `Subscribe of ${name}`;

@@ -11,7 +11,7 @@ import { ManagerPart } from '../managerParts';
 import type { CSharingManager } from '.';
 import { CSharingSession } from './session';
 
-/** A leg that has gone says so with the usual code or with this one. */
+/** The second code, beside `LegCode.gone`, by which a leg for sharing tells that it has ended. */
 const ENDED = 11;
 
 const VIEWS_AND_PUBLISHES =
@@ -28,7 +28,7 @@ export class SharingLegs extends ManagerPart<CSharingManager> {
   override start(): void {
     const { manager } = this;
     const { conversations, server } = manager.library;
-    // A leg that can't be read ends its update.
+    // A leg that can't be read throws, and the update's further legs aren't read.
     const take = (call: CCall, legs: readonly CCallLeg[]) => {
       for (const leg of legs) this.#take(call, leg);
     };
@@ -59,7 +59,7 @@ export class SharingLegs extends ManagerPart<CSharingManager> {
     }
   }
 
-  /** Other devices of the user's may view it too. */
+  /** The user begins to view a sharing. Only the device that has asked for the leg, by its request id, follows it. */
   #beginViewing({ id: callId }: CCall, { id, fmtp = '', requestid, collab_ip_address }: CCallLeg): void {
     const { manager } = this;
     const session = manager.sessionsMap.get(fmtp);
@@ -86,7 +86,7 @@ export class SharingLegs extends ManagerPart<CSharingManager> {
     }
   }
 
-  /** The user shares something. The host hears of it where this device has asked for it. */
+  /** The user shares something. The host hears of it only if this device has asked for it. */
   #publish({ id: callId }: CCall, leg: CCallLeg): void {
     const { manager } = this;
     const session = CSharingSession.ofLeg(callId, leg);
@@ -100,7 +100,7 @@ export class SharingLegs extends ManagerPart<CSharingManager> {
     manager.announce('onSharingMgr_sessionOpened', [{ callId, mediaUrl: session.getMediaUrl(), sessionId }]);
   }
 
-  /** Something can be viewed. */
+  /** Somebody's sharing is ready: it can be viewed. */
   #offer(call: CCall, leg: CCallLeg): void {
     const { manager } = this;
     const session = manager.sessionsMap.get(leg.fmtp ?? '') ?? CSharingSession.ofLeg(call.id, leg);
@@ -130,7 +130,7 @@ export class SharingLegs extends ManagerPart<CSharingManager> {
     return true;
   }
 
-  /** What is shared comes by itself. */
+  /** Names what is shared. The server tells it apart from the leg. */
   #name(callId: string, sessionId: string | undefined, applicationName: string | undefined): void {
     const { manager } = this;
     const session = manager.sessionsMap.get(sessionId ?? '');

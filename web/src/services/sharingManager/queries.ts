@@ -10,7 +10,7 @@ interface InCall {
   readonly callId: string;
 }
 
-/** What is asked of the sharing in a communication when its other media change. */
+/** What other managers ask when the other media of a communication change. */
 export class SharingQueries extends ManagerPart<CSharingManager> {
   @operation({ names: ['jsonObj'], logged: true })
   stopSharingIfIAmIAPublisherInThisCommunication({ callId }: InCall): void {
@@ -24,7 +24,7 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
     }
   }
 
-  /** Gives the id of the leg that goes, or -1. */
+  /** Returns the id of the viewer's leg that ends, or -1 when this device views nothing there. */
   @operation({ names: ['jsonObj'], answer: -1, logged: true })
   stopViewingIfIAmIAViewerInThisCommunication({ callId }: InCall): string | -1 {
     const { manager } = this;
@@ -41,27 +41,27 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
     return -1;
   }
 
-  /** Whether this device views what a leg of the user's views. */
+  /** Whether this device views the sharing to which the user's leg belongs. */
   @operation({ names: ['myViewerLeg'], answer: false, logged: true })
   checkIfViewerLegActiveOnLocalDevice(myViewerLeg: CCallLeg): boolean {
     const session = this.#foreign(myViewerLeg.fmtp);
     return !!session && !!this.#viewerLeg(session);
   }
 
-  /** Whether a leg of the user's is this device's. */
+  /** Whether the user's leg belongs to this device, and not to another one of his. */
   @operation({ names: ['jsonObj'], answer: false, logged: true })
   isLocalDeviceOwnerOfThisViewerLeg(jsonObj: { readonly sharingSessionId?: string; readonly legId?: string }): boolean {
     const { sharingSessionId, legId } = jsonObj;
     return !!legId && this.#foreign(sharingSessionId)?.legId === legId;
   }
 
-  /** Tells the host again of something that somebody else shares there. */
+  /** Tells the host again what somebody else shares in the communication. */
   @operation({ names: ['callId'], logged: true })
   isThereAPublishingIntoThisCommunication(callId: string): void {
     const { manager } = this;
     const legs = Object.values(manager.library.conversations.getCall(callId)?.legs ?? {});
     const shared = legs.filter((leg) => leg.type === 'appshare' && codeOf(leg) === LegCode.connected);
-    // Whoever shares may have shared something else before.
+    // A session may still be listed of somebody who shares something else by now.
     const isReady = ({ sharingSessionId, publisher }: CSharingSession) =>
       shared.some(({ fmtp, userid }) => fmtp === sharingSessionId && isSameId(userid, publisher));
     const session = this.#sessionsIn(callId, 'others').find(isReady);
@@ -77,7 +77,7 @@ export class SharingQueries extends ManagerPart<CSharingManager> {
     return session && !this.manager.isOwn(session) ? session : undefined;
   }
 
-  /** This device's leg, as long as it is there. */
+  /** This device's leg as a viewer; undefined once it has gone. */
   #viewerLeg({ callId, legId }: CSharingSession): CCallLeg | undefined {
     const leg = this.manager.library.conversations.getCall(callId)?.legs[legId ?? ''];
     return leg?.type === 'appshare_viewer' && !isGone(leg) ? leg : undefined;

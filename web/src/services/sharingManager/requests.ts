@@ -106,7 +106,7 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
     );
   }
 
-  /** Brings everybody who is online into the messages. */
+  /** Opens the conversation's messages with everybody who is online. */
   #openMessages({ id, members }: CConversation): void {
     const communications = this.manager.wanted('communicationManager');
     const userIds = Object.values(members.users).flatMap(({ userid }) => userid ?? []);
@@ -123,7 +123,7 @@ function hasMessages({ call }: CConversation): boolean {
   return call.getMyId('im')?.isDisconnected() === false;
 }
 
-/** What the server tells the others of it. */
+/** The text that tells the other members what is shared. */
 function describe({ host, publisher, alias, sharingSessionId, applicationName }: CSharingSession): string {
   const lines = [
     ['appHost', host],
@@ -136,7 +136,7 @@ function describe({ host, publisher, alias, sharingSessionId, applicationName }:
   return lines.map(([name, text]) => `<${name}>${characterData(text)}</${name}>`).join('\n');
 }
 
-/** Quotes stand for themselves between two tags. */
+/** Escapes a text, but not its quotes, which need it only in attributes. */
 function characterData(text: string | undefined): string {
   return encodeXml(text).replaceAll('&quot;', '"').replaceAll('&#039;', "'");
 }

@@ -3,20 +3,20 @@ import type { CCallLeg } from '../../infrastructure/model/conversation';
 /** An application that somebody shares in a communication. */
 export class CSharingSession {
   readonly sharingSessionId: string;
-  /** None until the server has confirmed it. */
+  /** The communication; empty until the server has confirmed the session. */
   callId = '';
-  /** Under which this device has asked for its leg. */
+  /** The request id with which this device has asked for its leg. */
   legRequestId: string;
-  /** This device's own leg in it: the publisher's, or a viewer's. */
+  /** The id of this device's leg in the session, as its publisher or as a viewer. */
   legId: string | undefined;
-  /** A user id, and the name that goes with it. */
+  /** The user id of whoever shares; `alias` is his name. */
   publisher = '';
   alias = '';
   /** The server that carries the pictures. */
   host = '';
   collab_ip_address = '';
   applicationName: string | undefined;
-  /** The host has heard of it, and not yet what is shared. */
+  /** The host has been told of the session, but not yet of the application's name. */
   waitAppName = false;
 
   constructor(sharingSessionId = '', legRequestId = '') {
@@ -25,7 +25,7 @@ export class CSharingSession {
     this.legRequestId = legRequestId;
   }
 
-  /** As the publisher's leg tells of it. */
+  /** Makes a session from its publisher's leg. */
   static ofLeg(callId: string, leg: CCallLeg): CSharingSession {
     const { id: legId, userid: publisher = '', displayname: alias = '', server: host = '' } = leg;
     const session = new CSharingSession(leg.fmtp, leg.requestid);
@@ -33,7 +33,7 @@ export class CSharingSession {
     return Object.assign(session, { callId, legId, publisher, alias, host, collab_ip_address });
   }
 
-  /** Where the host's native part sends the pictures, or gets them. Whoever shares has chosen the session's id. */
+  /** The address for the pictures. The session's id is escaped, since the device that shares has chosen it. */
   getMediaUrl(): string {
     const { host, sharingSessionId, legId, collab_ip_address: address } = this;
     const id = sharingSessionId.replace(/[/\\?#%\s]/g, encodeURIComponent);
