@@ -12,17 +12,17 @@ import type { CQOR } from '../qor';
 import { NumberConversion } from './numbering';
 import { hostServices } from './services';
 
-/** The outcome of a request for the mini user agent. */
+/** The request for the mini user agent that the event answers; the host may leave it out. */
 type MiniUserAgentEvent = [{ requestId?: string }?];
 
-/** All but the last are the host's own: it dispatches them here. */
+/** The host itself dispatches these events, to tell the middleware what has happened. Only the last one is for the host. */
 const EVENTS = {
-  /** What the SIP stack tells of its calls, in XML. */
+  /** The tamsa stack tells of its calls, in XML. */
   onNativeInterface_SIPEvent: event<[xml: string]>(),
   onNativeInterface_TamsaInfosEvent: event<[xml: string]>(),
-  /** The one cellular call. */
+  /** The state of the phone's cellular call has changed. */
   onNativeInterface_GSMEvent: event<[{ state: 'incoming' | 'connected' | 'disconnected'; number: string }]>(),
-  /** What the host's other SIP stack tells. */
+  /** The host's other SIP stack tells of its calls. */
   onNativeInterface_SIPDoubangoEvent: event<[SipInfos]>(),
   onNativeInterface_SIPRegisterChange: event<[action: string, status: string]>(),
   onNativeInterface_networkChange: event(),
@@ -38,7 +38,7 @@ const EVENTS = {
 
 const KEEP_ALIVE_SERVICES = ['doKeepAliveZUK', 'startdoKeepAliveZUKTimer', 'stopdoKeepAliveZUKTimer'] as const;
 
-/** The event pipe of a host that opens it itself. */
+/** The event pipe on front ends whose host opens it, in place of the page. */
 const HOST_PIPE: HostPipe = {
   openEventPipe(signInAddress, pipeAddress) {
     logger.info(logger.Category.nativeInterface, 'request to open NativeEventPipe !');
@@ -54,7 +54,7 @@ const parts = (manager: CNativeInterface) => [hostServices(manager), new NumberC
 
 /** Where host and middleware meet: the host's events come in here, and requests for its services go out. */
 export class CNativeInterface extends withParts(CManager<typeof EVENTS>, parts) {
-  /** Converts numbers in place of the server. A front end may put its own here. */
+  /** Converts numbers in place of the server, if a front end sets it. */
   numberingInterface: Numbering | undefined;
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -64,7 +64,7 @@ export class CNativeInterface extends withParts(CManager<typeof EVENTS>, parts) 
     this.#handOverKeepAlive();
   }
 
-  /** A host with a timer that also runs while the page sleeps asks for the keep-alives itself. Decided once. */
+  /** Leaves the keep-alive to the host if it has a timer for it, which also runs while the page sleeps. */
   #handOverKeepAlive(): void {
     try {
       const application = nativeApplication();
@@ -128,7 +128,7 @@ export class CNativeInterface extends withParts(CManager<typeof EVENTS>, parts) 
     this.root.connectManager.checkNetworkConnection();
   }
 
-  /** The host's timer has run out. */
+  /** The host's keep-alive timer has run out. */
   @operation({ report: 'record', called: true })
   doKeepAliveZUK(): void {
     this.library.zukProtocol.doKeepAliveZUK();

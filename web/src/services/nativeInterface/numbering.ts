@@ -6,7 +6,7 @@ import { type NumberAnswer, type Numbering, neededNativeApplication } from '../h
 import { ManagerPart } from '../managerParts';
 import type { CNativeInterface } from '.';
 
-/** Milliseconds. */
+/** In milliseconds. */
 const KNOWN_ANSWER_DELAY = 10;
 const ANSWER_DELAY = 5;
 const LONGEST_HOST_ANSWER = 10_000;
@@ -23,7 +23,7 @@ interface Question {
   readonly isUnhurried: boolean;
 }
 
-/** One form of numbers, by the text that was asked. */
+/** The numbers of one form: those known, and the questions under way, by the text that was given. */
 class NumberForms {
   readonly known = new Map<string, string>();
   readonly asked = new Map<string, Question>();
@@ -62,7 +62,7 @@ export class NumberConversion extends ManagerPart<CNativeInterface> {
   }
 
   override forgetUser(): void {
-    // Late answers fill the old record.
+    // A new record, so that late answers to the former user's questions end up in the old one.
     this.#known = new KnownNumbers();
   }
 
@@ -80,7 +80,7 @@ export class NumberConversion extends ManagerPart<CNativeInterface> {
       return;
     }
     const earlier = asked.get(number);
-    // An answer that nobody waits for may take long.
+    // Somebody who waits doesn't join an unhurried question, whose answer may take long.
     if (earlier && (isUnhurried() || !earlier.isUnhurried)) {
       earlier.waiting.push(tell);
       return;
@@ -104,7 +104,7 @@ export class NumberConversion extends ManagerPart<CNativeInterface> {
       if (isAsking) setTimeout(tellAll, ANSWER_DELAY);
       else tellAll();
     };
-    // The server's requests have a time-out of their own.
+    // Only the host needs a watchdog: requests to the server have a time-out of their own.
     const watchdog = numberingInterface && setTimeout(() => answer('error', ''), LONGEST_HOST_ANSWER);
     try {
       const returned = ask(numberingInterface ?? this.manager.library.zukProtocol, answer);

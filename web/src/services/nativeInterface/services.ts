@@ -9,7 +9,7 @@ import {
 } from '../hostServices';
 import type { CNativeInterface } from '.';
 
-/** Services that hosts may well lack. Where there is no command object at all they fail. */
+/** Services that many hosts lack, which is no warning. Without any command object of the host's calling them fails. */
 const OPTIONAL: ReadonlySet<keyof NativeApplication> = new Set([
   'clearMemoryCaches',
   'startdoKeepAliveZUKTimer',
@@ -23,7 +23,7 @@ const OPTIONAL: ReadonlySet<keyof NativeApplication> = new Set([
 const MAC_ADDRESS_DELAY = 5;
 const SESSION_DELAY = 100;
 
-/** Seconds. */
+/** In seconds. */
 const USUAL_KEEP_ALIVE = 12;
 
 const NO_MAC_ADDRESS = {
@@ -53,7 +53,7 @@ export function hostServices(manager: CNativeInterface) {
   const row = <A extends unknown[]>(names: readonly string[], does: (...args: A) => void) =>
     ({ names, does, report: 'record', called: true, logged: true }) as const;
 
-  /** Hands its arguments on. */
+  /** An operation that hands its arguments to the host's service of that name. */
   const forward = <K extends keyof NativeApplication>(name: K, ...names: string[]) =>
     row(names, (...args: Parameters<NativeApplication[K]>) => {
       (service(name) as ((...args: unknown[]) => unknown) | undefined)?.(...args);
@@ -98,7 +98,7 @@ export function hostServices(manager: CNativeInterface) {
       start(jsonInfo, requestId);
     }),
 
-    /** Answers true where the host can't tell, and then at once. */
+    /** Answers true, and at once, when the host can't tell. */
     isSessionSipStillActive: row(['sipSessionId', 'cb'], (sipSessionId: string, cb?: (isActive: boolean) => void) => {
       const tell = continued(manager, (isActive: boolean) => cb?.(isActive));
       const ask = service('isSipCallIdValid');

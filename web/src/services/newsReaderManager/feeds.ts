@@ -6,7 +6,7 @@ export interface NewsItem {
   title: string;
   link: string;
   description: string;
-  /** As the source writes it. */
+  /** The date as the source writes it. */
   date: string;
   /** The address of its picture. */
   img: string;
@@ -14,13 +14,13 @@ export interface NewsItem {
   from: string;
 }
 
-/** Names of files that are pictures for sure. */
+/** What the address of a picture contains. */
 const PICTURES = ['jpeg', 'jpg', 'png'];
 const MEDIA = ['media:content', 'content'];
 
 const TIMEOUT = 30_000;
 
-/** Fetches a source's latest news. One that can't be reached or read has none. */
+/** Fetches a source's latest news: an empty list when the source can't be reached or read. */
 export function fetchNews(from: string, url: string | undefined, done: (items: NewsItem[]) => void): void {
   if (!url) {
     done([]);
@@ -31,7 +31,7 @@ export function fetchNews(from: string, url: string | undefined, done: (items: N
   });
 }
 
-/** The items that have a picture. */
+/** Reads the items of a feed, leaving out those without a picture. */
 function readFeed(text: string, from: string): NewsItem[] {
   return asWritten.find('item', platform().parseXml(text).document).flatMap((item) => {
     const img = pictureOf(item);
@@ -42,7 +42,7 @@ function readFeed(text: string, from: string): NewsItem[] {
   });
 }
 
-/** An enclosure decides alone, even when it is no picture and another one would be there. */
+/** The address of an item's picture. If there is an enclosure that is no picture, the item counts as having none. */
 function pictureOf(item: XmlElement): string | undefined {
   const enclosure = urlOf(find('enclosure', item)[0]);
   if (enclosure !== undefined) return PICTURES.some((kind) => enclosure.includes(kind)) ? enclosure : undefined;
@@ -53,7 +53,7 @@ function urlOf(element: XmlElement | undefined): string | undefined {
   return element?.getAttribute('url') ?? undefined;
 }
 
-/** The latest first, and last what tells no date. */
+/** Sorts the latest news first, and those without a date last. */
 export function byDate(one: NewsItem, other: NewsItem): number {
   return readTime(other.date) - readTime(one.date);
 }

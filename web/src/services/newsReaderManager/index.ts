@@ -14,6 +14,7 @@ export type { NewsItem };
 
 const EVENTS = {
   onNewsReaderMgr_newsReceived: event<[{ news: NewsItem[] }]>(),
+  /** Another user has sent news with `sendNewsToParticipant`. */
   onNewsReaderMgr_newFeedNewsReceived: event<[{ sender: ParticipantJson | string; message: ClientData }]>(),
 };
 
@@ -52,7 +53,7 @@ const HEADER = 'newsReaderMgr';
 export class CNewsReaderManager extends CManager<typeof EVENTS> {
   /** From each source's name to the address of its feed. */
   readonly newsSiteSources = keyedRecord<string>();
-  /** What was chosen last. */
+  /** The names of the sources that were chosen last. */
   sourcesNewsArray: readonly string[] = [];
   lastNewsArray: { news: NewsItem[] } = { news: [] };
 

@@ -1,6 +1,6 @@
 import { each, inside, jsonRecord, member } from '../../infrastructure/formats/jsonReader';
 
-/** What the host learns of an account, but for what only the account's own profile has. */
+/** What the host learns of any account. `AccountProfile` adds what only a single account's answer holds. */
 export interface AccountSummary {
   name: string;
   location: string;

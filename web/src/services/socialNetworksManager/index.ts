@@ -13,7 +13,7 @@ import { askTwitter, type TwitterCredentials } from './twitter';
 export type { TwitterCredentials };
 
 interface TweetsInformations {
-  /** As the service gives them. */
+  /** The messages in the service's own form. */
   readonly tweets: readonly unknown[];
   readonly requestId?: string;
 }

@@ -2,7 +2,7 @@ import OAuth from 'oauth-1.0a';
 import { keepSecret } from '../../infrastructure/secrets';
 import { type HttpAnswer, platform } from '../../platform';
 
-/** What the service knows the application by, and the account for which it asks. */
+/** The keys of the application, and of the account in whose name it asks. */
 export interface TwitterCredentials {
   readonly consumerKey: string;
   readonly consumerSecret: string;
@@ -13,7 +13,7 @@ export interface TwitterCredentials {
 const API = 'https://api.twitter.com/1.1/';
 const TIMEOUT = 30_000;
 
-/** Asks an endpoint of the service. The answer's data, or why there are none, come once. */
+/** Asks an endpoint of the service. `done` runs once, with the answer's data or with the reason of a failure. */
 export function askTwitter(
   credentials: TwitterCredentials,
   endpoint: string,
@@ -26,7 +26,7 @@ export function askTwitter(
   const oauth = new OAuth({
     consumer: { key: consumerKey, secret: consumerSecret },
     signature_method: 'HMAC-SHA1',
-    // The platform signs a little later.
+    // The platform can only sign asynchronously: the text and the key are kept, and the signature is added below.
     hash_function(text, key) {
       [unsigned, signingKey] = [text, key];
       return '';

@@ -27,23 +27,30 @@ export interface CollaborationServer {
 }
 
 const EVENTS = {
+  /** How the user's call server tells inside numbers from outside ones: once it is known, and when it has changed. */
   onSystemMgr_dialingRulesPositioned: event<[{ dialingRules: Partial<DialingRule> }]>(),
+  /** Which types of files the user may present. */
   onSystemMgr_presentationsTypesChange: event<[{ presentationsTypesAllowed: Partial<Record<FileType, boolean>> }]>(),
+  /** How many seconds a conference of each kind may last. */
   onSystemMgr_maxConferenceDurationChange:
     event<[{ maximumConferenceDuration: Partial<Record<DurationKind, number>> }]>(),
   onSystemMgr_meetingPasswordPolicyChange: event<[{ meetingPassword: MeetingPasswordPolicy }]>(),
   onSystemMgr_systemParametersChange: event<[{ parameters: SystemParameters }]>(),
   onSystemMgr_ErrorOccurred: event<[ErrorPayload]>(),
+  /** "APPLICATION_READY": all managers have loaded, the host can show all data. "LOGIN_FAIL": the sign-in has failed. */
   onSystemMgr_initApplication: event<[{ key: string }]>(),
+  /** Which managers and operations can be used with this server. It comes with each connection. */
   onSystemMgr_servicesInterfaceRestrictions: event<[{ servicesInterfaceRestrictions: Restrictions }]>(),
+  /** Answers `downloadImage`: the address under which the page can show the picture. */
   onSystemMgr_downloadImageLoaded: event<[{ pictureObjUrl: string; requestId?: string }]>(),
+  /** The company's collaboration servers. They come with each connection. */
   onSystemMgr_serversLoaded: event<[{ servers: CollaborationServer[]; requestId?: string }]>(),
 };
 
 const OFFICE_TYPES = ['ppt', 'xls', 'doc', 'pptx', 'xlsx', 'docx'] as const;
 const BASIC_TYPES = ['pdf', 'jpeg', 'jpg', 'gif', 'png'] as const;
 
-/** How many seconds a conference may last where the server says nothing. */
+/** Seconds that a conference may last when the server sets no limit. */
 const SIX_MONTHS = 16_070_400;
 const ONE_DAY = 86_400;
 const USUAL_LIMITS: Readonly<Record<DurationKind, number>> = {
@@ -73,7 +80,7 @@ export class CSystemManager extends withParts(CManager<typeof EVENTS>, parts) {
     this.#readFirstValues();
   }
 
-  /** The values that hold before any server has told others. */
+  /** Takes the values that hold until a server tells others. */
   #readFirstValues(): void {
     const { server, localUser } = this.library;
     const { max_im_length, qadBuild, jeb_version } = server.settings;

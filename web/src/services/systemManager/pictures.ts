@@ -10,7 +10,7 @@ import type { CSystemManager } from '.';
 
 /** Pictures that the host can't load by itself. */
 export class Pictures extends ManagerPart<CSystemManager> {
-  /** The session goes nowhere in clear. */
+  /** The web services' address. An unencrypted one isn't taken: the request carries the user's session. */
   get #base(): string {
     const { root, library } = this.manager;
     const { connectManager } = root;
@@ -36,7 +36,7 @@ export class Pictures extends ManagerPart<CSystemManager> {
       error.setCalledApiParameters({ jsonObj, requestId });
       this.manager.report(error, { comment: mdwError.comment, requestId });
     });
-    // They come by the dozen, and mustn't hold up a call.
+    // Hosts ask for dozens of pictures at once, which mustn't hold up a call.
     unhurried(() => HTTPProxy.sendHTTPRequest(url, 'GET', 'image/jpg', 'binary', loaded, failed));
   }
 }

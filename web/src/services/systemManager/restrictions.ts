@@ -16,14 +16,14 @@ const LEVELLED_OPERATIONS = {
 /** Managers that older servers don't serve at all. */
 const LEVELLED_MANAGERS = ['supervisionManager', 'managerAssistantManager'] as const;
 
-/** Always there, whatever the start list says. */
+/** Managers that run on every front end, whatever its start list names. */
 const COMMON_MANAGERS = ['connectionManager', 'participantManager', 'systemManager'];
 
 type Level = '8.0.0' | '8.0.2' | '8.1.0';
 
 const ROWS = Object.values(MANAGERS);
 export const READINESS_NAMES = ROWS.map(({ readiness }) => readiness);
-/** The managers whose slots decide whether they can be called: slot and entry bear the same name. */
+/** The managers that a front end may leave out. Whether one can be called shows in the root's slot of the same name. */
 export const STARTABLE_MANAGERS = ROWS.filter(({ unrestricted }) => !unrestricted)
   .map(({ readiness }) => readiness)
   .filter((name) => !COMMON_MANAGERS.includes(name));

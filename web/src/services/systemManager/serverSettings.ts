@@ -28,7 +28,7 @@ type ServersAnswer = { servers?: CollaborationServer[] } & Partial<ServiceError>
 export class ServerSettings extends ManagerPart<CSystemManager> {
   /** The conferencing settings are asked for with the first settings of each user, and again only after a failure. */
   #conferencing: 'unasked' | 'asked' | 'failed' = 'unasked';
-  /** What he may do with conferences could not be read: the next connection asks again. */
+  /** The user's conferencing settings couldn't be read: the next connection asks again. */
   #lacksUserSettings = false;
   #lastSent: object | undefined;
 
@@ -50,7 +50,7 @@ export class ServerSettings extends ManagerPart<CSystemManager> {
       logger.info(this.logCategory, 'most of the web-service requests of a connection are done');
       SOAPProxy.setAjaxRequestsTimeout(USUAL_TIMEOUT);
     };
-    // The first to hear of a connection, so that the others' loading finds the longer time-out; the last to hear of the log.
+    // Heard before the other managers, whose loading needs the longer time-out, and after them when the history has loaded.
     const first = (name: string) => ({ name, report: 'record', priority: 1 }) as const;
     const last = (name: string) => ({ ...first(name), priority: 9 });
     server.settings.subscribe(manager, 'onSettingsChange', this.#onSettings);
@@ -86,7 +86,7 @@ export class ServerSettings extends ManagerPart<CSystemManager> {
     const { manager } = this;
     logger.info(this.logCategory, `the time-out of web-service requests is set to ${LOADING_TIMEOUT} ms`);
     SOAPProxy.setAjaxRequestsTimeout(LOADING_TIMEOUT);
-    // The settings say nothing when another build comes with the same preferences.
+    // No event tells of a server's new build when the user's preferences are the same: the settings are compared here.
     if (this.#conferencing !== 'unasked') {
       if (this.#conferencing === 'failed') this.#conferencing = 'unasked';
       this.#onSettings(manager.library.server.settings);
@@ -106,7 +106,7 @@ export class ServerSettings extends ManagerPart<CSystemManager> {
     if (!servers) {
       const error = Object.assign(CStartUpError.getNewInstance(), { resultCode, comment });
       const details = { label: 'SERVERS_GET_FAILED', requestId } as const;
-      // The next connection asks again.
+      // When the connection broke this isn't an error: the next one asks again.
       if (isCutShort(answer)) this.manager.note(error, details);
       else this.manager.report(error, details);
       return;
@@ -170,7 +170,7 @@ export class ServerSettings extends ManagerPart<CSystemManager> {
       conf_web_password_rules,
     });
     manager.announce('onSystemMgr_systemParametersChange', [{ parameters }]);
-    // The policy has been told without its rules.
+    // The password policy may have been told before its rules were known: it is told again.
     if (parameters.meetingPassword) this.getBixLocalUserSettings();
   }
 
@@ -197,7 +197,7 @@ export class ServerSettings extends ManagerPart<CSystemManager> {
   }
 }
 
-/** requestId_2016_Sep_05_09_03_07 */
+/** A request id with the time, such as "requestId_2016_Sep_05_09_03_07". */
 function requestIdAt(date: Date): string {
   const rest = [date.getDate(), date.getHours(), date.getMinutes(), date.getSeconds()].map((value) => digits(value));
   return `requestId_${date.getFullYear()}_${MONTHS[date.getMonth()]}_${rest.join('_')}`;

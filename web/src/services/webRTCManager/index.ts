@@ -21,7 +21,7 @@ class CWebRTCMgr extends CManager<typeof EVENTS> {
     super(root, library, 'webRTCManager', EVENTS);
   }
 
-  /** Data are let through from the first conversation on. */
+  /** Data that arrive before the user's first conversation are dropped. */
   protected start(): void {
     this.followConnection(() => this.reportReady(true));
     const { conversations, clientMessage } = this.library;
