@@ -1,7 +1,7 @@
 import type { CQOR } from './qor';
 
 /**
- * Where the host finds a file that the servers name. Whoever works outside reaches the web services at their public
+ * The address at which the host finds a file that the servers name. A remote worker reaches the web services at their public
  * address. What isn't on a server stays as it is, and everything does until the servers are known.
  */
 export function absoluteAddress({ connectManager, traits }: CQOR, address: string): string {

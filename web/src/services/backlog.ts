@@ -1,6 +1,6 @@
 import type { AnyManager } from './managerParts';
 
-/** Milliseconds after which the next piece begins, whatever has become of this one. */
+/** Milliseconds after which the next piece begins, even if the one before isn't done. */
 const LONGEST_PIECE = 10_000;
 
 /**
@@ -18,7 +18,7 @@ export class Backlog<T extends object> {
     this.#step = step;
   }
 
-  /** What waits here already keeps its place. */
+  /** Adds a piece at the end. One that waits already keeps its place. */
   add(piece: T): void {
     this.#pieces.add(piece);
     if (this.#next === undefined) this.#goOnIn(0);

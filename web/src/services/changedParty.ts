@@ -4,17 +4,17 @@ import type { CParticipant, ParticipantInfo } from './participantManager';
 
 type Keys = Pick<ParticipantInfo, 'phoneNumber' | 'userid'>;
 
-/** Somebody who has another number or user id now. */
+/** Somebody whose phone number or user id has changed. */
 interface ChangedParty {
-  /** His record. */
+  /** His record, as it is after the change. */
   readonly party: CParticipant;
-  /** Whether he is meant, by the key that has changed. */
+  /** Whether a record has his former number or user id, if that is what has changed. */
   isMeant(party: Keys | undefined): boolean;
-  /** The same by any key of before, also one that he still has. */
+  /** Whether a record has his former number or user id, even if he still has it. */
   isNamed(party: Keys | undefined): boolean;
 }
 
-/** Reads the event that tells of such a change. Gives nothing when no key has changed. */
+/** Reads an event that tells of a changed participant. Returns nothing when his number and user id are the same as before. */
 export function changedParty(manager: AnyManager, changed: ParticipantInfo | undefined): ChangedParty | undefined {
   const { phoneNumber, oldPhoneNumber, userid, oldUserid } = changed ?? {};
   const hasOtherNumber = !!oldPhoneNumber && oldPhoneNumber !== phoneNumber;

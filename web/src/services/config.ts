@@ -27,7 +27,7 @@ interface Configuration {
 
 let configuration: Configuration | undefined;
 
-/** The start address is read once, on the first question. */
+/** Reads the parameters in the start address. This happens once, when the first one is asked for. */
 function read(): Configuration {
   configuration ??= readStartParameters(browser.getUrlParams());
   return configuration;
@@ -61,7 +61,7 @@ function readStartParameters(start: Record<string, string>): Configuration {
   const zukOnly = Number(start['zukOnly']) === 1 && !qadOnly;
   const { lang = '', domain, delStorage, ajaxLogger } = start;
   const ajax = ajaxLogger === 'true';
-  // "true" only switches the collector on: it then runs on this machine.
+  // The parameter is the collector's host name. "true" stands for one on this machine.
   const collector = ajaxLogger && !ajax ? ajaxLogger : '127.0.0.1';
   return {
     start,

@@ -38,11 +38,11 @@ export class CErrorInterface {
   setSipSessionId(sipSessionId: string | undefined): void {
     this.sipSessionId = sipSessionId;
   }
-  /** An operation or a name; without either, the running operation. */
+  /** Names the operation that has failed: the running one, unless another one is given. */
   setCalledApi(api: Operation | string | undefined = runningOperation()?.name): void {
     this.calledApi = typeof api === 'function' ? logger.getFunctionNameFromParam(api) : api;
   }
-  /** An operation or a record; without either, the arguments of the running operation. */
+  /** Keeps the arguments with which the operation was called: those of the running one, unless others are given. */
   setCalledApiParameters(parameters?: Operation | object): void {
     this.calledApiParameters =
       typeof parameters === 'object' ? (parameters as Values) : logger.getFunctionParameters(parameters);
@@ -184,7 +184,7 @@ const COMMON_CODES: readonly [code: string, key: string, label: string][] = [
   ['0009', 'COMMON_ERROR_ZUKDisconnected', 'ERROR return because ZUK is Disconnected.'],
 ];
 
-/** The catalogue that every manager adds to its handler: one entry of its own. */
+/** The table with the error key of one manager, which it adds to its handler. */
 export function customErrors(key: string): CodeTable {
   return { '1001': { category_errorCode: '1001', category_errorKey: key, category_errorLabel: key } };
 }

@@ -7,19 +7,19 @@ import { platform } from '../platform';
  * event of the native interface manager later, and never in two of these ways.
  */
 
-/** Gets "success" and the host's result, or "error", an empty text and the host's failure. */
+/** Takes the host's answer: "success" and the result, or "error", an empty text and the host's reason. */
 export type HostAnswer = (status: 'success' | 'error', result: unknown, failure?: unknown) => void;
 
-/** Gets "success" and the number, or another word, an empty text and what went wrong. */
+/** Takes a converted number: "success" and the number, or another word, an empty text and the reason. */
 export type NumberAnswer = (result: string, number: string, error?: unknown) => void;
 
-/** Turns numbers into the form that is dialled, and into the one that is kept. */
+/** Turns numbers into the form that is dialled, or into the canonical one, in which they are kept. */
 export interface Numbering {
   makeDialable(number: string, cb: NumberAnswer): unknown;
   makeCanonical(number: string, prefix: boolean, cb: NumberAnswer): unknown;
 }
 
-/** What makes the phone a desk set of the user's for a while. */
+/** The settings with which the host starts its mini user agent. */
 export interface MiniUserAgent {
   deviceId: string;
   main?: string;
@@ -29,7 +29,7 @@ export interface MiniUserAgent {
   deviceType?: string;
 }
 
-/** The softphone. What becomes of a command it tells with SIP events. */
+/** The commands that a softphone takes. It tells what comes of them by SIP events. */
 export interface Softphone {
   MakeAudioCall(remoteParty: string, requestId?: string): unknown;
   /** On the desktop the two windows for the video come before the request id. */
@@ -55,7 +55,7 @@ export interface Softphone {
   UnMuteVideoCall(sessionId: string): unknown;
 }
 
-/** The object that takes commands for the phone. */
+/** The host's command object: it takes all commands for the phone. */
 export interface NativeApplication extends Softphone, Numbering, HostPipe {
   clearMemoryCaches(): void;
   doKeepAliveZUK(): void;
@@ -72,19 +72,19 @@ export interface NativeApplication extends Softphone, Numbering, HostPipe {
   startMiniUA(info: MiniUserAgent, requestId?: string): void;
   stopMiniUA(requestId?: string): void;
   isSipCallIdValid(sipSessionId: string, cb: (isValid: boolean) => void): unknown;
-  /** Takes the cellular call that rings. */
+  /** Answers the cellular call that rings. */
   answerCallGSM(callId?: unknown): void;
 }
 
-/** The name under which host and middleware find that object. */
+/** The name under which the host's command object is found. */
 export const NATIVE_APPLICATION = 'nativeApplication';
 
-/** Looked up at every call: the host may bring it late, or another one. */
+/** The host's command object, if there is one. It is looked up each time, since the host may bring it late, or replace it. */
 export function nativeApplication(): Partial<NativeApplication> | undefined {
   return platform().host?.lookup(NATIVE_APPLICATION);
 }
 
-/** For who can't do without. An operation that it lacks fails as it is called. */
+/** The host's command object; throws when there is none. */
 export function neededNativeApplication(): NativeApplication {
   const application = nativeApplication();
   if (!application) throw new Error(`There is no ${NATIVE_APPLICATION}`);
@@ -93,7 +93,7 @@ export function neededNativeApplication(): NativeApplication {
 
 /** The contacts of the desktop's mail client. Each operation gives a list of records; what is no list counts as none. */
 export interface DesktopContacts {
-  /** By name. */
+  /** Finds contacts by their name. */
   get(name: string): unknown;
   getByContactId(contactId: string): unknown;
   getByPhoneNumber(number: string): unknown;

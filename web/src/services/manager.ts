@@ -22,45 +22,45 @@ import { MANAGERS, type ManagerRow, type ManagerSlot } from './managers';
 import type { MockManager } from './mockManager';
 import type { CQOR } from './qor';
 
-/** What an error record says beside the error itself. */
+/** What a manager adds to an error before it tells the host of it. */
 export interface ErrorDetails {
-  /** The precise reason, where the label that the error's class stands for is too general. */
+  /** A more precise reason than the label of the error's class. */
   readonly label?: ErrorLabel;
   /** A sentence for the host's diagnostics. */
   readonly comment?: string;
-  /** Unless given, that of the running operation; an empty one is left out. */
+  /** Unless given, the request id is that of the running operation. An empty one is left out. */
   readonly requestId?: string;
-  /** What the record calls the operation, where its frame says something else. */
+  /** The name of the failed operation in the record, if it isn't the one that the operation's frame gives. */
   readonly calledApi?: string;
-  /** The communication that it is about, at the server and at the softphone. */
+  /** The communication in which the error has occurred, at the server and at the softphone. */
   readonly callId?: string;
   readonly sipSessionId?: string;
-  /** Whose class the record names, where it isn't the manager's. */
+  /** The object whose class the record names in place of the manager's. */
   readonly reporter?: object;
 }
 
-/** A request to a web service, as the error record names it when it fails. */
+/** How the error record names a request to a web service, and what else is done when it fails. */
 export interface ServiceRequest extends ErrorDetails {
   readonly service: string;
-  /** The service's own name for it, where it isn't the running operation's. */
+  /** The service's name for the operation, if it isn't the running operation's. */
   readonly operation?: string;
-  /** It is made again at the next connection: when this one breaks, the failure is only logged. */
+  /** The request is made again at the next connection: if it fails because this one breaks, that is only logged. */
   readonly isRepeated?: boolean;
-  /** What else a failure brings, before its record goes out. */
+  /** Runs before the error record goes out, such as to announce an event of the request's own. */
   readonly failed?: (error: ServiceError) => void;
-  /** Says more in that record, where the service tells more. */
+  /** Adds to the error record what the service has told besides. */
   readonly explain?: (report: CZUKError, error: ServiceError) => void;
 }
 
 interface Hearing extends OperationOptions {
-  /** Unless given, the manager. */
+  /** In whose name the event is followed: the manager, unless given. */
   readonly subscriber?: object;
   /** 1 hears first, 9 last. */
   readonly priority?: number;
 }
 
 interface Following extends Pick<Hearing, 'priority'> {
-  /** Failures of the steps are only logged, unless this says more. */
+  /** Where a failure of the steps goes: into the log, unless given. */
   readonly report?: OperationOptions['report'];
 }
 
@@ -96,7 +96,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     return logger.Category[this.#row.category];
   }
 
-  /** None before `init`. */
+  /** The handler for this manager's errors; undefined before `init`. */
   geterrorEventHandler(): CErrorEventHandler | undefined {
     return this.#errors[0];
   }
@@ -126,7 +126,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   /** Subscribes, and does what else `init` brings. The manager's parts start after it. */
   protected abstract start(): void;
 
-  /** Empties what is kept of a user: somebody else signs in. Nothing is announced for it, and what the host has set stays. */
+  /** Somebody else signs in: empties what is kept of the former user, without an event. What the host has set stays. */
   protected forgetUser(): void {}
 
   /** Takes over what a part of this manager offers. */
@@ -154,7 +154,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
 
   // Errors
 
-  /** Sends an error as the manager's error event. It names the running operation, where that one's frame says so. */
+  /** Sends an error as the manager's error event. It names the running operation if that has the option `called`. */
   report(error: CErrorInterface, details: ErrorDetails = {}): void {
     const { requestId = runningOperation()?.requestId, reporter = this } = details;
     complete(error, details);
@@ -163,7 +163,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     for (const handler of this.#errors) handler.dispatchError(error, requestId, reporter);
   }
 
-  /** Writes the same record into the log, and tells nobody. */
+  /** Writes an error's record into the log only, without an event. */
   note(error: CErrorInterface, details: ErrorDetails = {}): void {
     const { requestId = runningOperation()?.requestId, reporter = this } = details;
     complete(error, details);
@@ -187,7 +187,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     this.refuse(CQADDisconnectedError.getNewInstance(-1, 'QAD_DISCONNECTED'), undefined, details);
   }
 
-  /** Another manager. Where the front end doesn't start it there is none, and a warning says so. */
+  /** Another manager; undefined, with a warning in the log, when this front end doesn't start it. */
   wanted<S extends ManagerSlot>(slot: S): Exclude<CQOR[S], MockManager> | undefined {
     const manager = this.#root.startedManager(slot);
     if (!manager) {
@@ -197,7 +197,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     return manager;
   }
 
-  /** Ends the running operation with an event, after the error event where an error is given. */
+  /** Ends the running operation with an event. An error, if given, is reported first. */
   endWith<K extends keyof E & string>(event: K, args: E[K], error?: CErrorInterface, details?: ErrorDetails): never {
     throw new Ending(() => {
       if (error) this.report(error, details);
@@ -226,13 +226,13 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     else this.report(report, details);
   }
 
-  /** The same for a web service that answers (value, error). */
+  /** The callback for a web service that answers (value, error): the step gets the value, and an error is reported. */
   answeredValueFirst<T>(request: string | ServiceRequest, step: (value: T) => void): Answered<T> {
     const answered = this.answered(request, step);
     return (value, error) => answered(error, value);
   }
 
-  /** A step that hears an event. It counts as succeeded, and what fails in it stays in the manager. */
+  /** Makes a listener from a step. It always returns true, so that it stays subscribed, and a failure goes into the log. */
   handler<A extends unknown[]>(
     name: string,
     step: (...args: A) => void,
@@ -242,8 +242,8 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   }
 
   /**
-   * Hears an event of somebody who may not have been started. What fails in the step goes out as the error event, unless
-   * `report` says otherwise.
+   * Follows an event of a manager, which may not have been started. A failure in the step goes out as the error event,
+   * unless `report` says otherwise.
    */
   hear<B extends EventTuples<B>, K extends keyof B & string>(
     bus: CEventDispatcher<B> | undefined,
@@ -255,7 +255,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     return bus?.subscribe(subscriber, event, listen, undefined, priority);
   }
 
-  /** Runs a step later, in milliseconds. It looks up again what it needs: that may have gone. */
+  /** Runs a step after so many milliseconds, if the same user is signed in. What it works on may have gone by then. */
   later(delay: number, name: string, step: () => void): ReturnType<typeof setTimeout> {
     return setTimeout(this.library.user.whileCurrent(guard(this, name, step, { report: 'event' })), delay);
   }
@@ -276,7 +276,7 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
     this.#root.systemManager.setManagerReady(this.#row.readiness, ready);
   }
 
-  /** Follows the connection. `isFirst` is true at the first connection of each user, and false after his breaks and new logins. */
+  /** Follows the connection. `isFirst` is true at each user's first one, and false after his breaks and further logins. */
   followConnection(
     connected: (event: ConnectSuccess, isFirst: boolean) => void,
     disconnected: (event: Disconnect) => void = (event) => {
@@ -300,14 +300,14 @@ export abstract class CManager<E extends EventTuples<E>> extends CEventDispatche
   }
 }
 
-/** The communication that an operation is asked for: a parameter of its own names it, or a member of the first one. */
+/** The communication that an operation is called for: its parameter `callId`, or that member of its first parameter. */
 function communicationOf({ names, args }: RunningOperation): string | undefined {
   const [first] = Array.from(args);
   const callId = args[names.indexOf('callId')] ?? (isRecord(first) && first['callId']);
   return typeof callId === 'string' ? callId : undefined;
 }
 
-/** Names the running operation and its parameters too, where its frame says so and the error doesn't yet. */
+/** Adds the details, and the running operation with its arguments if its frame has the option `called`. */
 function complete(error: CErrorInterface, { label, comment, calledApi, callId, sipSessionId }: ErrorDetails): void {
   if (callId) error.setCallId(callId);
   if (sipSessionId) error.setSipSessionId(sipSessionId);

@@ -2,21 +2,21 @@ import type { CategoryKey } from '../infrastructure/logging';
 
 /** What is known of each manager before it exists. The root assembles the middleware from this table. */
 export interface ManagerRow {
-  /** Its name to the system manager, which waits for all of them after a login. The slot's, unless given. */
+  /** The manager's name for the system manager, which waits until all are ready. It is the slot's, unless given. */
   readonly readiness: string;
-  /** The slot's, unless given. */
+  /** The key of its log category: the slot's name, unless given. */
   readonly category: CategoryKey;
   /** The event that reports its errors. */
   readonly errors?: string;
   /** A second event that repeats each error. */
   readonly repeated?: string;
-  /** Its own error key. */
+  /** The key of an error of its own. */
   readonly custom?: string;
-  /** The name that its error records bear, where it isn't the one above. */
+  /** The manager's name in its error records, if it isn't `readiness`. */
   readonly errorName?: string;
   /** A second slot that holds the same object. */
   readonly alias?: string;
-  /** Has no entry in the table of interface restrictions. */
+  /** The manager has no entry in the table of interface restrictions. */
   readonly unrestricted?: true;
 }
 
@@ -88,7 +88,7 @@ export const MANAGERS = Object.fromEntries(
   Object.entries(ROWS).map(([slot, row]) => [slot, { readiness: slot, category: slot, ...row }]),
 ) as Record<ManagerSlot, ManagerRow>;
 
-/** Started on every front end but the one for unit tests. */
+/** The managers that every front end starts, but for the one for unit tests. */
 export const USUAL_MANAGERS = [
   'directorySearchManager',
   'communicationManager',

@@ -18,7 +18,7 @@ export interface MeetingDocumentJson {
   pages: number;
   status?: string;
   errorCode: string | number;
-  /** The complete address of the original. */
+  /** The complete address of the original file. */
   currentDocDownloadUrl?: string;
   updatedBy?: string;
 }
@@ -27,7 +27,7 @@ export interface MeetingDocumentJson {
 export class CMeetingDocument {
   readonly id: string;
   readonly name: string | undefined;
-  /** The communication server's address, and not the name of the one that holds the pages. */
+  /** The communication server's address, and not the name of the server that holds the pages. */
   readonly server: string | undefined;
   readonly type: string | undefined;
   readonly urlPattern: string | undefined;
@@ -90,9 +90,9 @@ const CONVERSION_ERRORS: Readonly<Record<number, ErrorLabel>> = {
   13: 'DISK_QUOTA_EXCEEDED',
 };
 
-/** Why a document couldn't be made ready. Nothing when it could, or when the server hasn't said why. */
+/** Why a document couldn't be converted into pages; undefined when it could, or when the server gives no reason. */
 export function conversionErrorOf({ status, errorCode }: CMeetingDocument): ErrorLabel | undefined {
-  // A code "0" was told, the number 0 wasn't.
+  // The text "0" is a code that the server has told. The number 0 means that it has told none.
   if (status !== 'error' || !errorCode) return undefined;
   const code = Number.parseInt(String(errorCode), 10);
   if (code >= 1 && code <= 9) return 'FILE_CONVERSION_PROCESS_FAILED';

@@ -7,7 +7,7 @@ interface MockRoot {
   readonly systemManager: { setManagerReady(name: string, ready: boolean): void };
 }
 
-/** Holds the slot of a manager that this front end doesn't start. Whoever calls anything else on it has not asked the restrictions. */
+/** Holds the slot of a manager that this front end doesn't start. The table of restrictions tells hosts not to call it. */
 export class MockManager {
   readonly #name: string;
   #logsAccess = false;
@@ -50,7 +50,7 @@ export const MockManagers = {
 
   createEmptyMock: (name: string, root: MockRoot) => new MockManager(name, root),
 
-  /** A mock that also answers the operations of `source`, each with a warning. */
+  /** Makes a mock that has the operations of `source`, too. Each only logs a warning. */
   extend(name: string, root: MockRoot, source?: object): MockManager {
     const mock = new MockManager(name, root);
     if (!source) warn(`create a MOCK manager : ${name}.`);

@@ -9,7 +9,7 @@ type ItemType = 'business' | 'home' | 'mobile' | 'other';
 export interface NativeNumber {
   type: ItemType;
   number: string;
-  /** Several contacts of the address book have it. */
+  /** Several contacts of the address book have this number. */
   isShared?: true;
   dialableNumber?: string;
   main?: boolean;
@@ -23,7 +23,7 @@ interface PostalAddress {
   adr: string;
 }
 
-/** The list and the member that take each kind of item. */
+/** For each kind of item, the list that takes it, and the entry's member that holds its value. */
 const ITEMS = {
   phoneNumber: ['phoneNumberList', 'number'],
   mobileNumber: ['mobileNumberList', 'number'],
@@ -36,7 +36,7 @@ const ITEMS = {
 } as const;
 type ItemKind = keyof typeof ITEMS;
 
-/** What becomes of the entries of a phone's contact: of each list the first ones of a type, and how many. */
+/** What is taken of a phone's contact: from each list, how many entries of a type, and as what. */
 const PHONE_ITEMS: readonly (readonly [list: string, type: unknown, count: number, kind: ItemKind, ItemType])[] = [
   ['phoneNumbers', 'work', 2, 'phoneNumber', 'business'],
   ['phoneNumbers', 'home', 1, 'phoneNumber', 'home'],
@@ -47,7 +47,7 @@ const PHONE_ITEMS: readonly (readonly [list: string, type: unknown, count: numbe
   ['urls', 'other', 1, 'webSite', 'business'],
 ];
 
-/** What becomes of the fields of a desktop contact. One of them is a list. */
+/** What the fields of a desktop contact are taken as. Only `mails` is a list. */
 const DESKTOP_ITEMS: readonly (readonly [field: string, kind: ItemKind, ItemType])[] = [
   ['businessPhone', 'phoneNumber', 'business'],
   ['businessPhone2', 'phoneNumber', 'business'],
@@ -88,7 +88,7 @@ interface SharedName {
 
 /** A contact of the device's own address book, or the note that somebody has none there (type "EMPTY"). */
 export class CNativeUser {
-  /** Under which the participants manager keeps it. */
+  /** The id under which the participants manager keeps the contact. */
   participantId: string | undefined;
   /** The contact's id in the address book. */
   nativeId: string | undefined;
@@ -110,7 +110,7 @@ export class CNativeUser {
   readonly webSiteList: { type: ItemType; url: string }[] = [];
   readonly twitterAccountList: { type: ItemType; account: string }[] = [];
   readonly imAddrListWithType = keyedRecord<IMAddrType>();
-  /** It stands for all contacts that share its one number, with what they have in common. */
+  /** Set when this record stands for several contacts that share its only number, with what they have in common. */
   isShared: true | undefined;
   sharedNameList: SharedName[] | undefined;
   sharedCompanyName: string | undefined;
@@ -137,7 +137,7 @@ export class CNativeUser {
     return this.type === 'EMPTY';
   }
 
-  /** What is empty is left as it was. */
+  /** Sets the names and the company. Empty ones leave the contact's as they are. */
   initWithNames(
     firstName?: string,
     lastName?: string,
@@ -153,7 +153,7 @@ export class CNativeUser {
     );
   }
 
-  /** The same item twice gives two entries. An unknown type counts as "other". */
+  /** Adds an item, also one that is there already. An unknown type counts as "other". */
   addItem(itemValue: string | undefined, itemType: string, objType: ItemKind): void {
     const place = Object.hasOwn(ITEMS, objType ?? '') && ITEMS[objType];
     if (!place) {
@@ -228,7 +228,7 @@ export class CNativeUser {
     return !!only?.isShared;
   }
 
-  /** Makes it stand for all contacts that share its one number. False where it has none such. */
+  /** Makes this record stand for all contacts that share its only number. False when it has no such number. */
   initSharedInfo(nativeUserListWithSameNumber: readonly CNativeUser[] | undefined): boolean {
     const sharing = nativeUserListWithSameNumber;
     if (!sharing || !this.isSharedWithOneNumber()) return false;
@@ -258,7 +258,7 @@ function text(name: string): (source: unknown) => string | undefined {
   return (source) => textOf(member(name)(source));
 }
 
-/** What is compared of the lists: how a number is dialled has been worked out here. */
+/** What two contacts' lists are compared by. How a number is dialled doesn't count, since it comes from the middleware. */
 function itemsOf(user: CNativeUser): object {
   const numbers = (list: readonly NativeNumber[]) =>
     list.map(({ type, number, isShared }) => ({ type, number, isShared }));

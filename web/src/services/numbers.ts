@@ -5,7 +5,7 @@ import type { NumberAnswer } from './hostServices';
 import type { AnyManager } from './managerParts';
 import type { CNativeInterface } from './nativeInterface';
 
-/** Gets the number's other form: an empty one when it has none. When it can't be told, nothing, and the reason where one is given. */
+/** Takes the converted number, or "" when it has no such form. Without a number the conversion has failed, for this reason. */
 export type Converted = (number?: string, error?: ServiceError) => void;
 
 /** Asks for the form in which a number is dialled. The answer comes later, and only to the user who is signed in now. */
@@ -13,7 +13,7 @@ export function askDialable(manager: AnyManager, number: string, step: Converted
   ask(manager, 'Dialable', number, step, (numbering, answer) => numbering.makeDialable(number, answer));
 }
 
-/** Asks for the form in which numbers are kept, with the prefix that opens an outside line or without it. */
+/** Asks for the canonical form, in which numbers are kept. `hasPrefix`: the number begins with that for an outside line. */
 export function askCanonical(manager: AnyManager, number: string, hasPrefix: boolean, step: Converted): void {
   ask(manager, 'Canonical', number, step, (numbering, answer) => numbering.makeCanonical(number, hasPrefix, answer));
 }

@@ -8,22 +8,22 @@ import type { AnyManager } from './managerParts';
 export interface PendingRequest {
   readonly requestId: string;
   readonly apiName: string;
-  /** What it was called with. The records in there may change until it ends. */
+  /** The operation's arguments. Records among them may be changed until the request ends. */
   readonly apiParams: object;
-  /** What else its end needs. */
+  /** What else is needed when the request ends. */
   readonly addInfos?: object;
 }
 
 interface Wait<R> {
   readonly request: R;
-  /** What it was called with, as it was then. */
+  /** A copy of the arguments, as they were when the operation was called. */
   readonly asked: object;
   readonly watchdog: ReturnType<typeof setTimeout>;
 }
 
 type Named<R extends PendingRequest, N> = Extract<R, { readonly apiName: N }>;
 
-/** Milliseconds. */
+/** Milliseconds that a request waits, unless it says otherwise. */
 const USUAL_DELAY = 10_000;
 
 /**
@@ -32,14 +32,14 @@ const USUAL_DELAY = 10_000;
  */
 export class PendingRequests<R extends PendingRequest = PendingRequest> {
   readonly #manager: AnyManager;
-  /** By request id, in the order in which they were filed. */
+  /** The waiting requests by their id, in the order in which they were filed. */
   readonly #waits = new Map<string, Wait<R>>();
 
   constructor(manager: AnyManager) {
     this.#manager = manager;
   }
 
-  /** An earlier request of the same id waits no longer. `expired` takes the place of the error event. */
+  /** Lets a request wait. One with the same id stops waiting. `expired` runs at the time-out, in place of the error event. */
   file(request: R, delay = USUAL_DELAY, expired: (request: R) => void = (late) => this.#report(late)): void {
     const { requestId, apiName, apiParams } = request;
     this.complete(requestId);
@@ -73,7 +73,7 @@ export class PendingRequests<R extends PendingRequest = PendingRequest> {
     return this.find(apiName, ({ requestId }) => equals(this.#waits.get(requestId)?.asked, apiParams));
   }
 
-  /** Ends a request, and gives it to whoever ends it. One that has ended already gives nothing. */
+  /** Ends a request and returns it; undefined when it has ended already. */
   complete(requestId: string | undefined): R | undefined {
     const wait = this.#waits.get(requestId ?? '');
     if (!wait) return undefined;
@@ -82,7 +82,7 @@ export class PendingRequests<R extends PendingRequest = PendingRequest> {
     return wait.request;
   }
 
-  /** Nobody hears of them any more. */
+  /** Ends all requests without telling anybody. */
   forget(): void {
     for (const requestId of [...this.#waits.keys()]) this.complete(requestId);
   }

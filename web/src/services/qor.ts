@@ -33,7 +33,7 @@ import { CWebRTCManager } from './webRTCManager';
 export interface StartParameters {
   /** The front end's application type. */
   zukAccess: string;
-  /** For the softphone. */
+  /** The kind of app, by which the softphone's account is found. */
   deviceName?: string;
   /** The managers to start beside the common ones. The root appends to this very list. */
   managersToStart: string[];
@@ -44,17 +44,17 @@ export interface StartParameters {
   keepAliveQad?: number;
   /** What the front end keeps of contacts and conferences for its next start. */
   cache?: LibraryParameters['cache'];
-  /** For the social-network manager: without them all that it is asked fails. */
+  /** The social-network manager's keys, without which its requests fail. */
   twitter?: TwitterCredentials;
-  /** For the news reader: a source without an address has no news. */
+  /** The addresses of the news reader's sources. A source without one has no news. */
   newsFeeds?: NewsFeeds;
 }
 
 type Unit = new (root: CQOR, library: CCoreLibrary, start: StartParameters) => object;
 
 /**
- * The class of each manager beside the common three (connection, participants, system). One that isn't here gets a
- * mock, like one that isn't started.
+ * The class of each manager beside the common three (connection, participants, system). A slot whose manager isn't here,
+ * or isn't started, gets a mock.
  */
 const UNITS: Partial<Record<string, Unit>> = {
   directorySearchManager: CDirectorySearchManager,
@@ -163,7 +163,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   @operation()
   init(): void {
     if (!this.#isReady) {
-      // Without a library there is nothing to wait for.
+      // The library's web services may come later. Without a library there is nothing to wait for.
       if (this.#library) setTimeout(() => this.init(), WAIT_FOR_FACADE);
       return;
     }
@@ -316,7 +316,7 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
     return Object.hasOwn(this.#library, name) ? this.#library[name as keyof CCoreLibrary] : undefined;
   }
 
-  /** A manager that may not have been started, or that the server doesn't serve: nothing then. */
+  /** A manager; undefined when it hasn't been started, or when the server doesn't serve it. */
   startedManager<S extends ManagerSlot>(slot: S): Exclude<CQOR[S], MockManager> | undefined {
     const restriction = this.systemManager.interfaceServicesRestrictions[MANAGERS[slot].readiness];
     if (!restriction?.accessibleInterface) return undefined;
