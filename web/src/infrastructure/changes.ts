@@ -1,15 +1,15 @@
 import type { ServiceError } from './outcome';
 
-/** What a change changes, by name. What is missing stays as it is. */
+/** What a change sets, by name. Things that it doesn't name stay as they are. */
 type Things = Readonly<Record<string, unknown>>;
 
 /**
- * Called whenever a change is about to go out. Gives what is left of it: what no newer one has changed since. Nothing where
- * newer ones have changed it all.
+ * Called when a change is about to go out. Returns what is left of it, without what a newer change has set since; undefined if
+ * nothing is left.
  */
 export type GoOut = <T extends object>(things: T) => Partial<T> | undefined;
 
-/** Why a change of which nothing is left isn't made. */
+/** The failure of a change that isn't made, since newer ones have set everything in it. */
 export const OVERTAKEN: ServiceError = { resultCode: 'CANCELED', comment: 'A newer change has taken its place' };
 
 /**
@@ -21,7 +21,7 @@ export const OVERTAKEN: ServiceError = { resultCode: 'CANCELED', comment: 'A new
  */
 export class Changes {
   #last = 0;
-  /** The newest change of each thing that has gone out. */
+  /** For each thing, the number of the newest change of it that has gone out. */
   readonly #newest = new Map<string, number>();
 
   begin(): GoOut {

@@ -7,7 +7,7 @@ import type { HistoryRecord } from './records/comLog';
 import type { EventSummary } from './records/eventSummary';
 
 const EVENTS = {
-  /** A load has ended, in whatever way: nobody who waits for the list waits for ever. */
+  /** A load has ended. The event also comes when it has failed: whoever waits for the list must hear of it. */
   onCommunicationsLogComplete: event<[HistoryRecord[]]>(),
   onCommunicationsLogMgr_SummaryComplete: event<[EventSummary]>(),
 };
@@ -17,7 +17,7 @@ export class CCommunicationsLog extends CEventDispatcher<typeof EVENTS> {
   /** How many records a load asks for. */
   readonly MAX_RESULTS_FOR_COMMUNICATIONS_LOG = 100;
   readonly #library: CCoreLibrary;
-  /** While it is empty the next load asks the server. */
+  /** The history as it was last loaded. While it is empty the server is asked. */
   #kept: HistoryRecord[] = [];
   #initialised = false;
 
@@ -57,7 +57,7 @@ export class CCommunicationsLog extends CEventDispatcher<typeof EVENTS> {
     zukProtocol.listenLoginSuccess(this, this.#forget);
   }
 
-  /** Answers with what is kept, or loads it. Only a failed load calls back. */
+  /** Announces the history that is kept, or loads it. The callback hears only of a failed load. */
   @operation()
   loadCommunicationsLog(maxResultsPerPage: number, page: number, callback?: Failed): void {
     if (this.#kept.length) {
@@ -77,7 +77,7 @@ export class CCommunicationsLog extends CEventDispatcher<typeof EVENTS> {
     this.loadCommunicationsLog(maxResultsPerPage, page, callback);
   }
 
-  /** Asks what waits for the user. */
+  /** Asks how many missed calls and messages wait for the user. */
   @operation()
   getSummary(): void {
     this.#library.zukProtocol.updateCounters();
@@ -91,7 +91,7 @@ export class CCommunicationsLog extends CEventDispatcher<typeof EVENTS> {
     this.#forget();
     const { zukProtocol } = this.#library;
     const count = this.MAX_RESULTS_FOR_COMMUNICATIONS_LOG;
-    // The server has pages of its own size.
+    // The server counts in pages, not in records.
     const page = position > count ? Math.floor(position / count) : undefined;
     const onFailure = guard(this, operation, (error: ServiceError) => {
       this.#complete(zukProtocol.getCommunicationsLog());

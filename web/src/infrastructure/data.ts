@@ -37,7 +37,7 @@ export function isObject(value: unknown): value is object {
 
 /** A number equals its decimal text, and null an absent value. A record equals only itself. */
 export function looselyEqual(a: unknown, b: unknown): boolean {
-  // Beside a text the engine would turn a record into one, which fails for a record without prototype.
+  // `==` turns a record beside a text into a text, which fails for a record without a prototype: the two never count as equal.
   // biome-ignore lint/suspicious/noDoubleEquals: loose equality is what this function is for
   return isObject(a) === isObject(b) && a == b;
 }
@@ -58,7 +58,7 @@ export function equals(a: unknown, b: unknown, above?: Compared): boolean {
   if (a instanceof Date || b instanceof Date) {
     return a instanceof Date && b instanceof Date && a.getTime() === b.getTime();
   }
-  // A ring is compared once.
+  // A record that contains itself is compared once.
   for (let pair = above; pair; pair = pair.above) if (pair.a === a) return pair.b === b;
   const pair = { a, b, above };
   const left = withoutCollections(a) as Record<string, unknown>;
@@ -74,7 +74,7 @@ export function equals(a: unknown, b: unknown, above?: Compared): boolean {
   return true;
 }
 
-/** Copies records and lists at every depth, rings included. A copied instance keeps its class, but no #private state. */
+/** Copies records and lists at every depth, even if they contain themselves. An instance keeps its class, not #private state. */
 export function deepCopy<T>(value: T): T {
   const copies = new Map<object, object>();
   const copyOf = (original: unknown): unknown => {
@@ -105,8 +105,8 @@ interface Serializable {
 }
 
 /**
- * The data of an object for the store and the host: its own members, without operations, document nodes as null, the
- * omit list left out. What refers back to one of its holders, `above`, is null too: no text could hold it.
+ * The data of an object for the store and the host: its own members, but for operations and those in `_serializeOmit`.
+ * Document nodes become null, and so does a reference to an object that contains this one (`above`): no text could hold it.
  */
 export function serialize(value: unknown, above: readonly unknown[] = []): unknown {
   if (typeof value === 'function') return null;
@@ -130,7 +130,7 @@ function isNode(value: object): boolean {
   return 'nodeType' in value && 'nodeName' in value;
 }
 
-/** A `Map` as the record of its entries and a `Set` as a list: their content is no member, and would be lost. */
+/** Turns a `Map` into a record and a `Set` into a list, since their content isn't among their members. */
 function withoutCollections(value: object): object {
   if (value instanceof Map) return Object.fromEntries(value);
   return value instanceof Set ? [...value] : value;

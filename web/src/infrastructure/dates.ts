@@ -6,7 +6,7 @@ export function digits(value: number, count = 2): string {
   return String(value).padStart(count, '0');
 }
 
-/** 2016/09/13 14:02:03 */
+/** Writes a date such as 2016/09/13 14:02:03. */
 export function toSeconds(date: Date): string {
   const day = `${digits(date.getFullYear(), 4)}/${digits(date.getMonth() + 1)}/${digits(date.getDate())}`;
   return `${day} ${digits(date.getHours())}:${digits(date.getMinutes())}:${digits(date.getSeconds())}`;
@@ -15,7 +15,7 @@ export function toSeconds(date: Date): string {
 let lastSecond = 0;
 let lastText = '';
 
-/** 2016/09/13 14:02:03.045 for a time in milliseconds. Log lines come in bursts: a second's text is made once. */
+/** Writes a time such as 2016/09/13 14:02:03.045. Log lines come in bursts: the text of a second is kept for the next one. */
 export function toMilliseconds(time: number): string {
   const second = Math.floor(time / 1000);
   if (second !== lastSecond) {
@@ -30,7 +30,7 @@ export function readTime(text: string | undefined): number {
   return Date.parse(text ?? '') || 0;
 }
 
-/** Since when the history is asked for: 2016-09-12T00:00:00.000Z on 13 September, whatever the phone's time zone. */
+/** The time from which the history is asked for: on 13 September 2016-09-12T00:00:00.000Z, whatever the phone's time zone. */
 export function yesterdayAtMidnight(): string {
   const day = new Date();
   day.setDate(day.getDate() - 1);

@@ -3,7 +3,7 @@ export function makeDisplayName(firstName: string | undefined, lastName: string 
   return [firstName, lastName].filter(Boolean).join(' ');
 }
 
-/** The name where there is one, else the number. */
+/** The name; without one, the number. */
 export function makeAsPossibleDisplayName(displayName: string | undefined, number: string | undefined): string {
   return displayName || number || '';
 }

@@ -10,7 +10,7 @@ export type EventTuples<E> = { [K in keyof E]: unknown[] };
  * The table is given to the bus, and its type says what can be dispatched: `class Groups extends CEventDispatcher<typeof EVENTS>`.
  */
 export function event<A extends unknown[] = []>(): A {
-  // Of the value only the type is ever used.
+  // Only the type of this value is used.
   return [] as unknown as A;
 }
 
@@ -25,7 +25,7 @@ interface DelayOptions {
   onlyChanges?: boolean;
 }
 
-/** What the bookkeeping needs of the bus on which a subscription was made. */
+/** The bus on which a subscription was made, as whoever ends it needs it. */
 interface Unsubscriber {
   unsubscribe(eventId: string, id: number): void;
 }
@@ -42,20 +42,20 @@ interface Subscription {
 
 /** The subscriptions to an event at one priority. */
 interface Level {
-  /** It only grows in place: a removal makes a new one, so that a dispatch can go on. */
+  /** New subscriptions are added to this list. A removal makes a new list, so that a dispatch can go on with the old one. */
   subscriptions: Subscription[];
-  /** How many of them have ended. They are removed together, so that many can end in no time. */
+  /** How many of the subscriptions have ended. They are removed together, which is quick even for many. */
   ended: number;
 }
 
-/** What is left of a subscription as long as its level keeps the place. */
+/** What an ended subscription is filled with until it is removed from its level. */
 const ENDED: Partial<Subscription> = { thisObj: undefined, callback: () => true, filter: undefined, active: false };
 
 const HIGHEST = 1;
 const USUAL = 5;
 const LOWEST = 9;
 
-/** Shared by every bus: the root switches it on for the front ends that run with users. */
+/** A setting of all buses. With `hide_exceptions` a failing subscriber is logged, and the others still run. */
 export const events_config = { hide_exceptions: false };
 
 /** Remembers the subscriptions made on an object's behalf, so that it can drop them all. */
@@ -87,11 +87,11 @@ export class CUnsubscribeAll {
  * subscribers are called by priority, 1 first, and within one in the order in which they subscribed.
  */
 export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUnsubscribeAll {
-  /** There is no such member: by its type a function that takes any bus knows the events of the one that it gets. */
+  /** For the compiler only: from this type a function that takes any bus knows the events of the one that it is given. */
   declare readonly __events?: E;
   readonly #declared: Set<string>;
   readonly #allowBadSubscribe: boolean;
-  /** By event, then by priority. */
+  /** The subscriptions by event, and then by priority. */
   readonly #levels = new Map<string, (Level | undefined)[]>();
   readonly #subscriptions = new Map<number, Subscription>();
   readonly #bursts = new Map<string, CDelayedAction>();
@@ -115,7 +115,7 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
     return [...this.#declared];
   }
 
-  /** Returns the subscription's id, or nothing when it is refused. A callback that returns nothing counts as failed. */
+  /** Returns the subscription's id, or undefined when it is refused. The callback returns true when it has succeeded. */
   subscribe<T extends object | null | undefined, K extends keyof E & string>(
     thisObj: T,
     eventId: K,
@@ -159,7 +159,7 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
     if (hasBookkeeping(thisObj)) thisObj.__Unsubscribe(this, subscription.id);
   }
 
-  /** True when every subscriber that was called returned a true value; nothing when the dispatch was refused or ended. */
+  /** True when every subscriber that was called has returned true; undefined when the event couldn't be dispatched to all. */
   dispatch<K extends keyof E & string>(eventId: K, args?: E[K], delayOptions?: DelayOptions): boolean | undefined {
     if (!this.#declared.has(eventId)) {
       log(
@@ -179,12 +179,12 @@ export class CEventDispatcher<E extends EventTuples<E> = AnyEvents> extends CUns
     for (let level = HIGHEST; level <= LOWEST; level++) {
       const subscriptions = levels[level]?.subscriptions;
       if (!subscriptions) continue;
-      // Whoever subscribes to this level meanwhile waits for the next event.
+      // Subscriptions that are added to this level meanwhile don't hear this event.
       const count = subscriptions.length;
       for (let index = 0; index < count; index++) {
         const subscription = subscriptions[index] as Subscription;
         if (!subscription.active || !matches(subscription.filter, args)) continue;
-        // It may end its own subscription, which forgets it.
+        // The callback is read first, since it may end its own subscription, which empties the record.
         const { callback, thisObj } = subscription;
         try {
           if (!callback.apply(thisObj, args ?? [])) succeeded = false;

@@ -1,7 +1,7 @@
 import { setNamedMember } from './data';
 import { readPairs } from './settings';
 
-/** A server whose users can be reached from here. Whatever else it says of itself becomes a member too. */
+/** A server of another company whose users can be reached. Each setting that it has becomes a member. */
 export class CFederatedServer {
   server_name: string | undefined;
   domain_name: string | undefined;

@@ -1,6 +1,6 @@
 /**
  * One program serves several front ends. What differs between them is data: code asks for a trait, never for a name.
- * A new difference is a new trait here, with a line on what it means.
+ * A new difference is a new trait here, with a line on what it means. In these lines "it" is the front end.
  */
 export interface FrontEnd {
   /** The date stands in front of a log line. */
@@ -11,15 +11,15 @@ export interface FrontEnd {
   readonly logByCall?: boolean;
   /** A failing event subscriber is logged and the others still run. */
   readonly hidesSubscriberFailures: boolean;
-  /** It runs under tests, and other managers may know. */
+  /** It runs in unit tests. */
   readonly unitTest?: boolean;
-  /** The web-service facade comes after the current work, as a unit of its own: always, or in unit tests only. */
+  /** The web services' facade is made only after the root has been built: always, or in unit tests only. */
   readonly lateFacade?: 'always' | 'unitTest';
-  /** Where the managers' units lie; without it there are none. */
+  /** Which table of `unitPaths.ts` names its managers' units. Without one it has none. */
   readonly units?: 'others' | 'ui_web_And_ui_qort' | 'unitTest';
   /** Its start list names every manager that it wants. */
   readonly completeStartList?: boolean;
-  /** What the start banner says of its modules. */
+  /** What the log says of its modules as it starts. */
   readonly banner?: string;
   /** It places and takes calls through a SIP stack of its own: always, with a device, or as the user's phone decides. */
   readonly sipStack?: 'always' | 'withDevice' | 'byDevice';
@@ -47,7 +47,7 @@ export interface FrontEnd {
   readonly keepsAddresses?: boolean;
   /** What it learns of people isn't kept for its next start. */
   readonly storesNobody?: boolean;
-  /** Numbers are taken as they are: nobody is asked who has them. */
+  /** The directory isn't asked whose a phone number is. */
   readonly looksNoNumbersUp?: boolean;
   /** Its tests follow each login, from an empty table of participants on. */
   readonly testsLogin?: boolean;
@@ -97,7 +97,7 @@ export interface FrontEnd {
   readonly keepsEmptyMessages?: true;
   /** Whoever presents a document brings everybody into the messages first. */
   readonly presentsInMessages?: true;
-  /** The same for whoever shares an application. */
+  /** Whoever shares an application brings everybody into the messages first. */
   readonly sharesInMessages?: true;
   /** Its messages go out at once: nobody is asked whether their recipients are there. */
   readonly sendsAtOnce?: true;
@@ -118,7 +118,7 @@ export interface FrontEnd {
   readonly hidesMeetingsOffline?: true;
   /** It is shown the whole history after each connection, without asking. */
   readonly wantsHistory?: true;
-  /** To it a call is a meeting when its record bears a conference's title. */
+  /** In the history a call counts as a meeting when its record has a conference's title. */
   readonly namesMeetingsByRecord?: true;
   /** Seconds between two requests that hold the web-service session open. */
   readonly keepAlivePeriod: number;

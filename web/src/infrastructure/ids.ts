@@ -1,20 +1,20 @@
 let last = 0;
 
-/** The time in milliseconds for an id that is made up here: the next free one, so that no two ids are the same. */
+/** The time in milliseconds, for an id that is made up. It is never the same twice, so that ids differ. */
 export function freshTime(): number {
   last = Math.max(last + 1, Date.now());
   return last;
 }
 
-/** How the id begins of a session that the softphone doesn't know: the middleware keeps it in place of one of its own. */
+/** Begins the ids of sessions that the softphone doesn't know: the middleware has made them up for calls without one. */
 export const VIRTUAL_SIP_SESSION = 'SIP_MdwSession_';
 
-/** Whether two user ids are the same, whatever their letters' case. A missing id is like no other one. */
+/** Whether two user ids are the same, whatever their letters' case. A missing id equals none, not even a missing one. */
 export function isSameId(one: string | undefined, other: string | undefined): boolean {
   return !!one && one.toLowerCase() === other?.toLowerCase();
 }
 
-/** Whether it is the id of somebody who has come to a conference without an account. */
+/** Whether the user id is that of a guest, who has come to a conference without an account. */
 export function isGuestId(userid: string | undefined): boolean {
   return /@.*?\.temp\b/.test(userid ?? '');
 }

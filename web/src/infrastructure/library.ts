@@ -35,7 +35,7 @@ const CONFERENCE_TYPES = ['conference', 'scheduled', 'reservationless', 'adhoc',
 const NO_MESSAGE =
   'library::injectEventPipeEvent : can not inject your event. Need to declare your parameter as follow : {e:"",params:[]}.';
 
-/** Where the server object's own log lines can go. Any other mode leaves them with the server object. */
+/** Where the server object's own log lines go, by `mode`. In any other mode the server object keeps them. */
 const LOG_SINKS: Readonly<Record<string, (line: string) => void>> = {
   console: (line) => console.log(line),
   console_warn: (line) => console.warn(line),
@@ -51,12 +51,12 @@ export class CCoreLibrary {
   readonly loginManager: CLoginManager;
   readonly jebEvents: CJebEventsDispatcher;
   readonly localUser: CLocalUser;
-  /** Reads the softphone's events. */
+  /** Reads the events of the softphone's tamsa stack. */
   readonly sipXabParser: CSipXABParser;
   readonly conferences: CConferenceList;
   readonly recordings: CConferenceList;
   readonly broadcast: CBroadcastList;
-  /** Those that have waited for the user. */
+  /** The messages that have waited for the user while he was away. */
   readonly messages: CMessageList;
   readonly clientMessage: CClientMessage;
   readonly localStorage: CStorage;
@@ -70,7 +70,7 @@ export class CCoreLibrary {
       else logger.warn(logger.Category.serverInterface, NO_MESSAGE);
     },
   };
-  /** The web services. Like all that `init` makes it exists before any manager does. */
+  /** The web services. `init` makes them, before any manager exists. */
   zukProtocol!: CZUKProtocol;
   buddies!: CUserList;
   conversations!: CConversationManager;
@@ -97,7 +97,7 @@ export class CCoreLibrary {
     this.communicationsLog = new CCommunicationsLog(this);
   }
 
-  /** Completes the composition, once. After a failure it stays as far as it came. */
+  /** Makes what the constructor has left out. It runs once, and isn't repeated after a failure. */
   init(zukProtocolOverride?: CZUKProtocol, purgeStorage?: string, keepAliveQad?: number): void {
     if (this.#initialised) {
       console.log('init has been called more than one time!!!');

@@ -21,13 +21,13 @@ export interface Failure {
   readonly call: RunningOperation;
 }
 
-/** What an object may say of itself to the frame. A manager reports failures through its error handler. */
+/** What an object may offer to the frames of its methods. A manager reports their failures through `operationFailed`. */
 interface Framed {
   readonly logCategory?: string;
-  /** The name that log lines give it, where it is a part of something known by another name than its class's. */
+  /** The object's name in log lines, if it isn't that of its class. */
   readonly logName?: string;
   operationFailed?(failure: Failure): void;
-  /** Logs the running operation's call, for those that are `logged`. */
+  /** Logs the call of an operation that has the option `logged`. */
   logCall?(): void;
 }
 
@@ -43,7 +43,7 @@ export class Ending {
   }
 }
 
-/** Where the data model logs: its lines put brackets behind an operation's name. */
+/** The log categories of the data model, whose lines put brackets behind an operation's name. */
 const { contacts, conversation, im, documents, conferences, Messages, communicationsLog } = logger.Category;
 const DATA_MODEL: readonly unknown[] = [
   contacts,
@@ -72,7 +72,7 @@ export function operation(
   };
 }
 
-/** The same for every method of a class. */
+/** Puts the frame around every method of a class. */
 export function operations({ prototype }: { readonly prototype: object }): void {
   for (const [name, method] of Object.entries(Object.getOwnPropertyDescriptors(prototype))) {
     if (name === 'constructor' || !method.value) continue;
@@ -81,7 +81,7 @@ export function operations({ prototype }: { readonly prototype: object }): void 
   }
 }
 
-/** The same frame for a callback or a timer's step, run for `self`. Its failures are only logged unless `options` says more. */
+/** Puts the frame around a callback or a timer's step, run for `self`. Unless `options` says more a failure is only logged. */
 export function guard<A extends unknown[], R>(
   self: object,
   name: string,
@@ -91,7 +91,7 @@ export function guard<A extends unknown[], R>(
   return framed(name, step, { report: 'log', ...options }, self);
 }
 
-/** The same frame for a step that hears an event. It counts as succeeded whatever becomes of it. */
+/** Puts the frame around a step that hears an event. It always returns true: for the event's sender it has succeeded. */
 export function listener<A extends unknown[]>(
   self: object,
   name: string,
@@ -161,7 +161,7 @@ function framed<T extends object, A extends unknown[], R>(
   return frame;
 }
 
-/** Not in `run`: an answer in which the operation goes on is no call of its own. */
+/** Logs the call before the method runs. `run` doesn't do it, since it also runs the answers in which an operation goes on. */
 function loggedFirst<T extends Framed, A extends unknown[], R>(method: Method<T, A, R>): Method<T, A, R> {
   return function (...args) {
     this.logCall?.();

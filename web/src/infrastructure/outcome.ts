@@ -8,15 +8,15 @@ export interface ServiceError {
   destinationType?: string;
 }
 
-/** The connection has broken, or somebody has cancelled what was asked. */
+/** Whether a request has failed because the connection broke, or because it was cancelled. */
 export function isCutShort({ resultCode = '' }: Partial<ServiceError>): boolean {
   return ['CANCELED', 'UNSENT', 'error'].includes(resultCode);
 }
 
-/** The code by which it is told that the server doesn't know a session. */
+/** The result code for a session that the server doesn't know. */
 export const BAD_SESSION = 'ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER';
 
-/** Whether the server doesn't know the session. It has two ways to say so. */
+/** Whether a failure means that the server doesn't know the session, which it can say in two ways. */
 export function isSessionUnknown({ resultCode, comment }: ServiceError): boolean {
   if (resultCode === BAD_SESSION) return true;
   return resultCode === 'ERROR_UNEXPECTED' && /^No framework session in API with this ID/.test(comment);
@@ -24,7 +24,7 @@ export function isSessionUnknown({ resultCode, comment }: ServiceError): boolean
 
 const NO_SERVICE = ['ERROR_SERVICE_UNAVAILABLE', 'ZukMdwError'];
 
-/** The service has said nothing to the question: it was out of reach, or had no session. An HTTP status is a number. */
+/** Whether the service hasn't dealt with a request: it was out of reach, or had no session. A numeric code is an HTTP status. */
 export function isUnanswered(error: ServiceError): boolean {
   const { resultCode } = error;
   return isCutShort(error) || isSessionUnknown(error) || NO_SERVICE.includes(resultCode) || /^\d+$/.test(resultCode);
@@ -33,13 +33,13 @@ export function isUnanswered(error: ServiceError): boolean {
 export type Outcome<T> = { ok: true; value: T } | { ok: false; error: ServiceError };
 export type Done<T> = (outcome: Outcome<T>) => void;
 
-/** The callbacks that most callers give: for an answer, for a change, and for one whose success is told by silence. */
+/** The usual callbacks: for an answer, for a change, and for a change whose success isn't told. */
 export type Answered<T> = (value?: T, error?: ServiceError) => void;
 export type AnsweredErrorFirst<T> = (error?: ServiceError, value?: T) => void;
 export type Finished = (error?: ServiceError) => void;
 export type Failed = (error: ServiceError) => void;
 
-/** What reading an answer gives. One that can't be read is a failure of ours. */
+/** Reads an answer. If that throws, the outcome is a failure of the middleware's own. */
 export function outcomeOf<T>(place: string, read: () => T): Outcome<T> {
   try {
     return { ok: true, value: read() };
@@ -49,12 +49,12 @@ export function outcomeOf<T>(place: string, read: () => T): Outcome<T> {
   }
 }
 
-/** For callers that get the error in first place, and nothing there when all went well. */
+/** For callbacks that take (error, value): the error is undefined after a success. */
 export function errorFirst<T>(callback?: AnsweredErrorFirst<T>): Done<T> {
   return (outcome) => (outcome.ok ? callback?.(undefined, outcome.value) : callback?.(outcome.error));
 }
 
-/** For callers that get the error behind the result. */
+/** For callbacks that take (value, error). */
 export function resultFirst<T>(callback?: Answered<T>): Done<T | undefined> {
   return (outcome) => (outcome.ok ? callback?.(outcome.value) : callback?.(undefined, outcome.error));
 }
@@ -65,7 +65,7 @@ export function failureOnly(callback?: Failed): Done<unknown> {
   };
 }
 
-/** For callers that tell a failure by what they get. */
+/** For callbacks with one parameter, which is the value or the error. */
 export function valueOrError<T>(outcome: Outcome<T>): T | ServiceError {
   if (outcome.ok) return outcome.value;
   const { resultCode, comment } = outcome.error;

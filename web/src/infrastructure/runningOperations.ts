@@ -8,7 +8,7 @@ export interface RunningOperation {
   /** The names of its parameters, in order. */
   readonly names: readonly string[];
   readonly args: ArrayLike<unknown>;
-  /** The id under which its caller waits for the outcome, or the one made for him. */
+  /** The request id that the caller has given, or the one made up for him. */
   readonly requestId: string | undefined;
   readonly operation: Operation;
   readonly options: OperationOptions;
@@ -19,11 +19,11 @@ export interface OperationOptions {
   names?: readonly string[];
   /** Where a failure goes: out as the manager's error event, into the log as the manager's error record, or into the log as a line. */
   report?: 'event' | 'record' | 'log';
-  /** What the caller gets after a failure. */
+  /** What the operation returns after a failure. */
   answer?: unknown;
-  /** Its error records name the operation, by this text where one is given, and its parameters. */
+  /** Error records name the operation, or this text in its place, with its arguments. */
   called?: true | string;
-  /** The log tells each call, with what it was called with. */
+  /** Each call is logged with its arguments. */
   logged?: true;
   /**
    * A caller who gives no `requestId` gets one made: QOR_MDW_, the operation's name or the text that is given here, _ and
@@ -32,7 +32,7 @@ export interface OperationOptions {
   makesRequestId?: true | string;
   /** What the log line says in front of the failure's message, in place of "!!! CATCH ERROR in <class>::<operation> : ". */
   text?: string;
-  /** The operation's name, where it isn't the method's. */
+  /** The operation's name, if it isn't the method's. */
   name?: string;
 }
 
@@ -46,7 +46,7 @@ export function leaveOperation(): void {
   running.pop();
 }
 
-/** The innermost one. */
+/** The innermost running operation. */
 export function runningOperation(): RunningOperation | undefined {
   return running[running.length - 1];
 }

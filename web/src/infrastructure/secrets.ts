@@ -10,7 +10,7 @@ import { encodeXml } from './formats/xmlWriter';
  */
 export const MASK = 'XXXXXX';
 
-/** A name of its own, at most behind an encoded quote: not the end of another one. It is looked for before its surroundings. */
+/** The name "sid" as a whole name, perhaps behind an encoded quote, and not as the end of another name. */
 const SID = String.raw`sid(?<=(?:^|[^\w-]|%[\da-f]{2})sid)`;
 /** How the name of a secret ends, whatever stands in front: web_password, qor_pass, Set-Cookie. */
 const NAME = `(?:passwords?(?:Current)?|passwd|pwd|_pass|access[_-]?codes?|cookies?|authorization|fwSessionId|${SID})`;
@@ -58,7 +58,7 @@ const SECRETS = [
 const PRIVATE_TEXTS = new Set(['im', 'imText', 'message', 'text']);
 const KEY_TONES = new Set(['dtmfInfo', 'digit', 'dtmf']);
 
-/** The patterns of known values, the latest last. The bound keeps months of sessions from piling up. */
+/** The patterns of known values, the latest last. Their number is limited, or months of sessions would pile up. */
 type Known = Map<string, { readonly pattern: RegExp; readonly plain: string }>;
 const MOST_KNOWN = 16;
 const sessionIds: Known = new Map();
@@ -67,10 +67,10 @@ const SHORTEST_ID = 6;
 const words: Known = new Map();
 const phrases: Known = new Map();
 
-/** What has been masked last: a line may come again on its way from one log into the next. */
+/** The text that was masked last. The same line is masked again on its way from one log into the next. */
 let latest = '';
 
-/** What stands beside a whole word. The letter or digit in front may be the end of an escape: \n, %20. */
+/** The limits of a whole word. A letter or digit in front of it may be the end of an escape, such as "\n" or "%20". */
 const WORD_START = String.raw`(?<=^|[^\p{L}\p{N}_]|\\[nrt]|%[\dA-Fa-f]{2})`;
 const WORD_END = String.raw`(?![\p{L}\p{N}_])`;
 
@@ -88,7 +88,7 @@ export function keepPassword(value: unknown): void {
 function keep(known: Known, value: string, pattern: string): void {
   latest = '';
   known.delete(value);
-  // Letters and digits stand in every form of the value: where the longest run of them is missing, nothing is to be masked.
+  // The longest run of letters and digits is the same in every form of the value. A text without it needn't be searched.
   const [plain = ''] = (value.match(/[a-z\d]+/gi) ?? []).sort((one, other) => other.length - one.length);
   known.set(value, { pattern: new RegExp(pattern, 'gu'), plain });
   const [oldest] = known.keys();
@@ -102,18 +102,18 @@ const WRITINGS: readonly ((text: string) => string)[] = [
   (text) => JSON.stringify(text).slice(1, -1),
 ];
 
-/** The value as it is, as addresses, XML and JSON write it, and as one of them stands in another. */
+/** A pattern for the value as it is, as it stands in addresses, XML and JSON, and in one of these within another. */
 function written(value: string): string {
   const once = [value, ...WRITINGS.map((write) => write(value))];
   const forms = new Set([...once, ...once.flatMap((form) => WRITINGS.map((write) => write(form)))]);
-  // The first form that fits counts, and one may be the beginning of another.
+  // The longest form first: a shorter one may be its beginning, and would leave the rest unmasked.
   const longestFirst = [...forms].filter(Boolean).sort((one, other) => other.length - one.length);
   return `(?:${longestFirst.map((form) => form.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|')})`;
 }
 
-/** A text for the log. */
+/** Masks the secrets in a text for the log. */
 export function maskText(text: string): string {
-  // The names would hide no more than the beginning of a phrase, and a plain word may be one of the names.
+  // Passwords with blanks come before the named secrets, which end at a blank, and plain ones after them: one may be such a name.
   if (text !== latest) latest = maskKnown(words, maskNamed(maskKnown(phrases, maskKnown(sessionIds, text))));
   return latest;
 }
@@ -129,12 +129,12 @@ function maskNamed(text: string): string {
   return SECRETS.reduce((masked, pattern) => masked.replace(pattern, `$<before>${MASK}`), text);
 }
 
-/** The data of a value without its secrets. With `forLog` also without message texts and dialled keys. */
+/** A copy of a value's data without its secrets; with `forLog` also without the texts of messages and the keys dialled. */
 export function maskData(value: unknown, forLog = false): unknown {
   return mask(serialize(value), forLog);
 }
 
-/** Masks data in place: they are a copy. */
+/** Masks data in place. They are a copy already. */
 function mask(data: unknown, forLog: boolean): unknown {
   if (typeof data === 'string') return forLog ? maskText(data) : maskNamed(maskKnown(sessionIds, data));
   if (!isObject(data) || data instanceof Date) return data;
@@ -146,7 +146,7 @@ function mask(data: unknown, forLog: boolean): unknown {
 }
 
 function maskMember(key: string, member: unknown, forLog: boolean): unknown {
-  // Flags bear such names too: whether a password is encoded, or wanted.
+  // A flag can have such a name, too: it tells whether a password is encoded, or wanted.
   if (SECRET_NAME.test(key) && member && member !== true) return MASK;
   if (forLog && typeof member === 'string' && PRIVATE_TEXTS.has(key)) return cutText(member);
   if (key === 'comment' && typeof member === 'string') return maskText(member);

@@ -65,7 +65,7 @@ export class CSettingsObj extends withSettings(Object) {
   [name: string]: unknown;
 }
 
-/** What people write themselves. Whoever calls himself "true" has a name, and no flag. */
+/** Settings that people write themselves. The text "true" isn't turned into a flag there: it may be a name. */
 const WRITTEN: readonly string[] = ['displayname', 'subject'];
 
 /**

@@ -10,7 +10,7 @@ import { Undertaking } from './undertaking';
 export class SignedInUser extends Undertaking {
   readonly #keepers: (() => void)[] = [];
 
-  /** The step brings its owner back to the state in which it was before the first user. Earlier keepers forget first. */
+  /** Registers a step that empties what its owner keeps of a user. The steps run in the order in which they were registered. */
   onReplaced(owner: object, forget: () => void): void {
     this.#keepers.push(guard(owner, 'forgetUser', forget));
   }

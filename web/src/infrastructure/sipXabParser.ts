@@ -9,17 +9,17 @@ const { attribute, first, list, text, within } = asWritten;
 
 type Texts<N extends string> = { [K in N]: XmlReader<string> };
 
-/** A member for each element name, with its text. */
+/** Readers that give a member for each element name, with its text. */
 function texts<N extends string>(...names: N[]): Texts<N> {
   return Object.fromEntries(names.map((name) => [name, text(name)])) as Texts<N>;
 }
 
-/** The same inside the elements of one name, wherever they stand in the document. */
+/** Readers for the texts of elements inside the elements called `scope`, wherever these stand. */
 function textsIn<N extends string>(scope: string, ...names: N[]): Texts<N> {
   return Object.fromEntries(names.map((name) => [name, within(scope, text(name))])) as Texts<N>;
 }
 
-/** Name and value are the first two nodes, whatever they are. */
+/** Reads a tag: its first node holds the name, the second one the value, whatever they are called. */
 function readTag(scope: XmlScope): { name: string; value: string } {
   const name = (scope as XmlNode).firstChild;
   const value = name?.nextSibling;
@@ -29,7 +29,7 @@ function readTag(scope: XmlScope): { name: string; value: string } {
 
 const deviceCapabilities = record(textsIn('deviceCapabilities', 'deviceId', 'makeCall'));
 
-/** Every value is a text, flags too: a capability is there when its text isn't empty. */
+/** The readers for each kind of call event. All values are texts: a capability is there when its text isn't empty. */
 const KINDS = {
   onCallCreated: record({
     ...texts('loginName', 'callRef', 'requestId', 'initiator'),
@@ -99,7 +99,7 @@ type KindRecord<K extends Kind> = ReturnType<(typeof KINDS)[K]>;
 
 /** A call event as it is announced. */
 export type SoftphoneEvent<K extends Kind> = { eventType: K } & KindRecord<K>;
-/** A notice of the softphone's surroundings. */
+/** A notice of the softphone that isn't about one of its calls. */
 export type ServiceNotice = ReturnType<typeof readInfosService>;
 
 const EVENTS = {
@@ -139,13 +139,13 @@ export class CSipXABParser extends CEventDispatcher<typeof EVENTS> {
     this.dispatch(`onSipXabParser_${kind}`, [announced as never]);
   }
 
-  /** Keeps the event as the latest of its kind. Nothing is returned for a text that holds none. */
+  /** Reads a call event, and keeps it as the latest of its kind. Returns undefined for a text that holds none. */
   @operation({ text: 'sipXabParser::parseSIPXML() : Exception thrown, message : ' })
   parseSIPXML(xmlText: string): this | undefined {
     logger.debug(this.logCategory, 'Parsing of a call event ..');
     const document = xmlText ? documentOf(xmlText) : undefined;
     const kinds = Object.keys(KINDS) as Kind[];
-    // Of several the last one counts.
+    // If the text holds several kinds of event the last one counts.
     const kind = kinds.filter((name) => text(name)(document)).at(-1);
     if (!kind) {
       logger.warn(this.logCategory, `A text of ${xmlText.length} characters holds no call event : it is ignored`);

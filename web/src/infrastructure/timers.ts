@@ -6,7 +6,7 @@ type Logger = { debug(category: string | undefined, message: string): void };
 type Kind = 'Timeout' | 'Interval';
 
 interface Clock {
-  /** Seconds. */
+  /** In seconds. */
   delay: number;
   running?: { readonly handle: ReturnType<typeof setTimeout>; since: number };
 }
@@ -22,7 +22,7 @@ export class timerObj {
   #log: ((line: string) => void) | undefined;
   readonly #clocks: Readonly<Record<Kind, Clock>> = { Timeout: { delay: 12 }, Interval: { delay: 12 } };
 
-  /** An owner that logs elsewhere gives its name, which leads each line, and its own way to write one. */
+  /** An owner with a log of its own gives `log`, which writes a line, and its name, which stands in front. */
   constructor(name: string, owner = '', log?: (line: string) => void) {
     this.#name = name;
     this.#owner = owner;
@@ -91,7 +91,7 @@ export class timerObj {
     const clock = this.#clocks[kind];
     const { running, delay } = clock;
     if (running) {
-      // Both kinds end so.
+      // `clearTimeout` also ends an interval.
       clearTimeout(running.handle);
       this.#write(`_clear${kind}`, kind, `stop at ${elapsedSince(running.since)}s before the ${delay}s - ${label}`);
       clock.running = undefined;
@@ -108,7 +108,7 @@ export class timerObj {
   }
 }
 
-/** Seconds with one decimal, cut down: 3.46 s is 3.4. */
+/** The seconds since a time, with one decimal that isn't rounded: 3.4 for 3.46 s. */
 export function elapsedSince(start: number): string {
   return (Math.floor((Date.now() - start) / 100) / 10).toFixed(1);
 }

@@ -6,7 +6,7 @@ export class Undertaking {
     this.#number++;
   }
 
-  /** The step, until something else begins; from then on the other one, where it is given. */
+  /** Returns a step that runs only until `begin` is called again. After that `overtaken` runs in its place, if given. */
   whileCurrent<A extends unknown[]>(step: (...args: A) => void, overtaken?: () => void): (...args: A) => void {
     const number = this.#number;
     return (...args) => {
@@ -15,7 +15,7 @@ export class Undertaking {
     };
   }
 
-  /** Runs the step. False when something else has begun in it: that counts then, and the caller stops. */
+  /** Runs the step. Returns false when `begin` was called in it: something newer goes on, and the caller stops. */
   runUndisturbed(step: () => void): boolean {
     const number = this.#number;
     step();

@@ -1,6 +1,6 @@
 let isNobodyWaiting = false;
 
-/** Whether the running step is one that nobody waits for. */
+/** Whether the running step is an unhurried one, for which nobody waits. */
 export function isUnhurried(): boolean {
   return isNobodyWaiting;
 }
@@ -19,7 +19,7 @@ export function unhurried<T>(step: () => T, isMeant = true): T {
   }
 }
 
-/** The step, to be run later: somebody waits for it then if he waits for it now. */
+/** Wraps a step that runs later, so that it is as hurried or unhurried as the running one is now. */
 export function asHurried<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
   const before = isNobodyWaiting;
   return (...args) => unhurried(() => step(...args), before);

@@ -1,11 +1,11 @@
 import { platform } from '../platform';
 
-/** Whether the web view's engine answers as Chrome does: an answer that the page may not read looks like a failure there. */
+/** Whether the web view's engine is like Chrome's, in which an answer that the page mayn't read looks like a failure. */
 export function isChrome(userAgent: string = platform().page.userAgent): boolean {
   return /\bChrom(?:e|ium)\//.test(userAgent) && !/\bEdge\//.test(userAgent);
 }
 
-/** The engine that hosts the middleware, as flags. All are false where there is none. */
+/** Flags for the engine that runs the page. All are false under Node.js. */
 export function browserInfos(userAgent: string = platform().page.userAgent) {
   const isOpera = /\b(?:OPR|Opera)\//.test(userAgent);
   const isBlink = isChrome(userAgent);
