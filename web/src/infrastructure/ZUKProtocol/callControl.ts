@@ -45,7 +45,7 @@ export const callControl = {
   dropMe: gated(telephony.dropMe),
   terminateCall: gated(telephony.terminate),
 
-  // The calls there are
+  // The calls that exist
   getTelephonicState: gated(telephony.getTelephonicState),
   updateCallsState: gated(telephony.updateState),
   listenCalls_Updated: connected(listenForGood('ZUKTelephony.calls_updated')),

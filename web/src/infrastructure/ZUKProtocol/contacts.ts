@@ -21,7 +21,7 @@ export const contacts = {
   getContactProfile: profileBy('EMAIL'),
   getContactProfileUsingLOGIN_NAME: profileBy('LOGIN_NAME'),
   getContactProfileUsingPHONE_NUMBER: profileBy('PHONE_NUMBER'),
-  /** Without an id nobody is looked for, and nobody called back. */
+  /** Without an id this does nothing, and the callback never runs. */
   asyncRetrieveContactProfile: preceded(gated(profiles.getContactProfile, { refused: asSecond }), (id) => !!id),
 
   requestCallbackInFreeState: gated(sinceApi8_1(callbacks.requestForCallBack)),

@@ -4,7 +4,7 @@ import { client, connected, gated, listenTo, type Member, needingCore } from './
 
 const directories = client((core) => core.getFep());
 
-/** Remembers the latest listener: with the search only that one stops. */
+/** Follows a search's results, and remembers the latest listener: the search's end unsubscribes only that one. */
 function listenLatest<K extends 'ZUKFep.result_updated' | 'ZUKFep.result_complete'>(
   topic: K,
   index: 'index_searchUpdated' | 'index_searchCompleted',
@@ -26,7 +26,7 @@ const stopListenFEPResult_Completed = (facade: Frame, name: string) =>
     name,
   );
 
-/** Searching the company's directories. Whoever listens hears of the results. */
+/** Searching the company's directories. The results go to those who listen, and not to the caller. */
 export const directorySearch = {
   startServerSearchByName: gated(directories.setCurrentSearch),
   startServerSearchByMail: gated(directories.setCurrentSearchByMail),

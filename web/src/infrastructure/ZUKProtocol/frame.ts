@@ -11,7 +11,7 @@ import type { KeepAliveDone } from '../ZUK/keepAlive';
 import { ZUKApiFwk } from '../ZUK/ZUKApiFwk';
 import { ZUKCore } from '../ZUK/ZUKCore';
 
-/** The names that the server knows some devices by. Any other device is announced under its own name. */
+/** The server's names for some kinds of app. Any other one logs in under its own name. */
 const APPLICATIONS = new Map([
   ['QOR_TABLET', 'ZOBO_TABLET'],
   ['QOR_TABLET_ANDROID', 'ZOBO_TABLET'],
@@ -32,14 +32,14 @@ export interface FacadeOptions {
 export class Frame {
   readonly logCategory = logger.Category.zukProtocol;
   readonly logName = 'CZUKProtocol';
-  /** The latest listeners of the directory search. */
+  /** The subscriptions of the latest listeners of the directory search. */
   index_searchUpdated: number | undefined = -1;
   index_searchCompleted: number | undefined = -1;
   readonly #ui_type: string | undefined;
   readonly #user: SignedInUser;
   #zukCore: ZUKCore | undefined;
   #zukDomain: string | undefined;
-  /** The last login found no server. Until a new start or a login nothing else is tried. */
+  /** The last login has found no server. Until the next start or login operations are refused at once. */
   #isSurvivabilityMode = false;
   #usernameCurrent: string | undefined;
   #passwordCurrent: string | undefined;
@@ -72,9 +72,9 @@ export class Frame {
     return this.#zukCore;
   }
 
-  // The gate
+  // Passing operations on only with a session
 
-  /** Whether there is a session. A lost one is replaced meanwhile. */
+  /** Whether there is a session. If it was lost, a login is begun that replaces it. */
   isZukConnected(calleeName?: string): boolean {
     const sid = this.#zukCore?.getSID();
     if (sid) return true;
@@ -87,7 +87,7 @@ export class Frame {
     return false;
   }
 
-  /** Runs the step: at once, or after the login that is due, with an empty record or with what went wrong. */
+  /** Runs the step at once, or after the login that is due. It gets an empty record, or the reason why there is no session. */
   callZukMethod(calleeName: string, step?: (error?: Partial<ServiceError>) => void): void {
     if (!step) {
       logger.error(this.logCategory, 'zukProtocol.callZukMethod no callback defined, can not call it ! ');
@@ -188,7 +188,7 @@ export class Frame {
 
   // The server
 
-  /** The session server's address: the one asked for, or the one in use. */
+  /** The session server's address: inside the company or outside, as asked for, or else the one in use. */
   @operation()
   getQadUrl(type?: string): string | undefined {
     const core = this.#zukCore;
@@ -212,7 +212,7 @@ export class Frame {
     this.#zukDomain = domain;
   }
 
-  /** Whether two names are one server's: it has one inside the company and another outside. */
+  /** Whether two host names are the same server's, which has one inside the company and another one outside. */
   isSameServer(one: string, other: string): boolean {
     return this.#zukCore?.isSameServer(one, other) ?? one === other;
   }

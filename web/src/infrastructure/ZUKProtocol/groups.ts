@@ -26,7 +26,7 @@ export const groups = {
     ),
     { step: 'getSupervisionGroupMode_callback' },
   ),
-  // Only the newer service needs to be told who the user is.
+  // Only newer servers' service has the last argument, which names the user.
   loginGroup: gated(
     sinceProduct11(
       (

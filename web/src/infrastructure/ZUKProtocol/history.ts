@@ -6,12 +6,12 @@ const calls = client((core) => core.getComLogs());
 const unified = client((core) => core.getUnifiedComLogs());
 const summary = client((core) => core.getEventSummary());
 
-/** The records that a load asks for. */
+/** How many records a load asks for. */
 const limit = 200;
 
-/** What has happened: calls and messages, and what of them waits for the user. */
+/** The user's history: his calls and messages, and how many of them wait for him. */
 export const history = {
-  // Both loads announce what they have read. Servers without a unified history read one page.
+  // Both loads announce the records in place of returning them. Only servers without a unified history use the page.
   loadCommunicationsLog: gated(
     sinceApi8(
       (core, _nbItems: number, _page?: number, callback?: Failed) =>
@@ -29,7 +29,7 @@ export const history = {
       },
     ),
   ),
-  /** Gives what is held. */
+  /** Returns the records of the last load. */
   getCommunicationsLog: connected(
     sinceApi8(
       (core, _page?: number) => core.getUnifiedComLogs().getComLogArray(),

@@ -11,7 +11,7 @@ import { routing } from './routing';
 import { session } from './session';
 import { voicemail } from './voicemail';
 
-/** Every operation that is a row, by name. */
+/** Every operation that is described by a row (`members.ts`), by name. */
 const MEMBERS = {
   ...session,
   ...localParticipant,

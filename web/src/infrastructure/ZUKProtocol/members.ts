@@ -13,15 +13,15 @@ export type Member<A extends unknown[], R> = (facade: Frame, name: string) => (.
 /** How an operation is carried out, mostly by one call of a client. */
 export type Road<A extends unknown[], R = unknown> = (core: ZUKCore, ...args: A) => R;
 
-/** The road alone tells which arguments there are: nothing is inferred here. `NoInfer` fails as a list of parameters. */
+/** Keeps the compiler from inferring arguments here: only the road tells them. `NoInfer` doesn't work for a parameter list. */
 type Later<A> = [A][A extends unknown ? 0 : never];
 
 interface Options<A extends unknown[], E extends unknown[]> {
   /** What the caller's callback gets when the operation is refused. Without it the refusal is only logged. */
   readonly refused?: (error: ServiceError, ...args: A) => E;
-  /** The name that the gate's log lines give the operation, where it isn't its own. */
+  /** The operation's name in the log lines about its session, if it isn't its own. */
   readonly callee?: string;
-  /** The name in the refusal's text, or none where there is no such text. */
+  /** The operation's name in the text of a refusal; false leaves the text out. */
   readonly step?: string | false;
 }
 
@@ -36,7 +36,7 @@ type Callback<P extends unknown[], E extends unknown[]> = (
   ...answer: { [I in keyof P]: P[I] | (I extends keyof E ? E[I] : undefined) }
 ) => void;
 
-/** Passes the gate: a session that is lost is replaced first, and without one the operation is refused. */
+/** Needs a session: a lost one is replaced first, and without one the operation is refused. */
 export function gated<A extends unknown[], E extends [] | unknown[] = never>(
   road: Road<A>,
   { refused, callee, step }: Options<Later<A>, E> = {},
@@ -57,7 +57,7 @@ export function gated<A extends unknown[], E extends [] | unknown[] = never>(
     };
 }
 
-/** Looks at the question before the gate does. One that it calls false is dropped without a word. */
+/** Checks the arguments before the session. If `look` returns false the operation does nothing. */
 export function preceded<A extends unknown[]>(
   member: Member<A, void>,
   look: (...args: Later<A>) => unknown,
@@ -70,7 +70,7 @@ export function preceded<A extends unknown[]>(
   };
 }
 
-/** Answers at once, and only while there is a session. */
+/** Returns its result at once; without a session it returns undefined. */
 export function connected<A extends unknown[], R>(road: Road<A, R>): Member<A, R | undefined> {
   return (facade, name) =>
     (...args) => {
@@ -81,7 +81,7 @@ export function connected<A extends unknown[], R>(road: Road<A, R>): Member<A, R
     };
 }
 
-/** Works without a session too; without a core nothing happens. */
+/** Works without a session, too. Before the web services have been started it does nothing. */
 export function withCore<A extends unknown[], R>(road: Road<A, R>): Member<A, R | undefined> {
   return (facade) =>
     (...args) => {
@@ -90,7 +90,7 @@ export function withCore<A extends unknown[], R>(road: Road<A, R>): Member<A, R 
     };
 }
 
-/** The same for what would be missed later: a missing core is an error. */
+/** Works without a session, too. Before the web services have been started it logs an error. */
 export function needingCore<A extends unknown[], R>(road: Road<A, R>): Member<A, R | undefined> {
   return (facade, name) => {
     const member = withCore(road)(facade, name);
@@ -104,7 +104,7 @@ export function needingCore<A extends unknown[], R>(road: Road<A, R>): Member<A,
 /** A client's operations, each as the road over it. */
 type Roads<C> = { readonly [M in keyof C]: C[M] extends (...args: infer A) => infer R ? Road<A, R> : never };
 
-/** The roads over one client, named as its operations are. The client is asked for at each call: it may be replaced. */
+/** The roads over one client, named as its operations are. The client is looked up at each call, since it may be replaced. */
 export function client<C extends object>(clientOf: (core: ZUKCore) => C): Roads<C> {
   const road =
     (operation: string): Road<never[]> =>
@@ -113,7 +113,7 @@ export function client<C extends object>(clientOf: (core: ZUKCore) => C): Roads<
   return new Proxy({}, { get: (_, operation) => road(String(operation)) }) as Roads<C>;
 }
 
-/** Asks for the version at each call. Where no older road is given, nothing happens below it. */
+/** Chooses between two roads by the server's version, at each call. Without an older road older servers aren't asked. */
 function since(isNewer: (core: ZUKCore) => boolean) {
   return <A extends unknown[], N, O>(newer: Road<A, N>, older?: Road<Later<A>, O>): Road<A, N | O | undefined> =>
     (core, ...args) =>
@@ -125,13 +125,13 @@ export const sinceApi8_02 = since((core) => core.isVersionIsSuperiorOrEqualsToVe
 export const sinceApi8_1 = since((core) => core.isVersionIsSuperiorOrEqualsToVersion8_1());
 export const sinceProduct11 = since((core) => core.isKVserverVersionSuperiorOrEqualToVersion(11));
 
-/** Calls back for the owner whenever the topic is announced. Gives the handle that ends it. */
+/** Calls back for the owner whenever the topic is announced. Returns the id that ends the subscription. */
 export function listenTo<K extends keyof Topics>(topic: K) {
   return (core: ZUKCore, owner: unknown, callback: (data: Topics[K]) => void) =>
     core.getHub().listen(topic, (data) => callback.call(owner, data));
 }
 
-/** The same for as long as the core lives. Each callback hears one of the topics. */
+/** Listens to several topics, with a callback for each. These subscriptions are never ended. */
 export function listenForGood<T extends (keyof Topics)[]>(...topics: T) {
   return (core: ZUKCore, owner: unknown, ...callbacks: { [I in keyof T]: (data: Topics[T[I]]) => void }): void => {
     for (const [index, topic] of topics.entries())

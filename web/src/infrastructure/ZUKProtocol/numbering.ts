@@ -5,7 +5,7 @@ const service = client((core) => core.getNumbering());
 
 type Callee = string | undefined;
 
-/** An "x" in front marks an extension: it is no part of the number. */
+/** Takes away an "x" in front of a number, which marks an extension. */
 function withoutX<A extends unknown[]>(name: string, road: Road<[callee: Callee, ...A]>): typeof road {
   return (core, callee, ...rest) => {
     if (!callee) logger.warn(logger.Category.zukProtocol, `${name} without valid callee !`);
@@ -13,7 +13,7 @@ function withoutX<A extends unknown[]>(name: string, road: Road<[callee: Callee,
   };
 }
 
-/** As the service answers where there is no number. */
+/** A refusal answers as the service does when there is no such number. */
 const noNumber = { refused: (): [string, string] => ['error', ''] };
 
 /** Turning numbers into the form that is dialled, or into the one that is kept. */

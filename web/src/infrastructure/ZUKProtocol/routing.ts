@@ -4,7 +4,7 @@ import { asFirst, asSecond, client, gated, type Road, sinceApi8_1, sinceProduct1
 const rest = client((core) => core.getRoutingRest());
 const soap = client((core) => core.getRoutingManagement());
 
-/** The request id has its place among the arguments, but nobody needs it. */
+/** The callers give a request id, which the service doesn't need. */
 type ProfilesQuestion = [...Parameters<ZUKRestRouting['getProfiles']>, requestId?: string];
 
 const reading = { refused: asSecond };
@@ -13,7 +13,7 @@ const changing = { refused: asFirst };
 /** Where the user's calls go. */
 export const routing = {
   getRoutingState: gated(sinceApi8_1(rest.getRoutingState, soap.getRoutingState), reading),
-  // Only the newer service takes the last argument of these two.
+  // Only newer servers' service uses the last argument of these two.
   setRoutes: gated(sinceApi8_1(rest.setRoutes, soap.setRoutes), changing),
   applyProfileRoutes: gated(sinceApi8_1(rest.applyProfileRoutes, soap.applyProfileRoutes), changing),
   setOverflowRoutes: gated(sinceApi8_1(rest.setOverflowRoutes, soap.setOverflowRoutes), changing),

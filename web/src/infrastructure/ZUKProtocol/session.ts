@@ -17,7 +17,7 @@ const core = client((self) => self);
 const framework = client((self) => self.getApiFwk());
 const servers = client((self) => self.getRestServers());
 
-/** Calls back for nobody in particular. Failures are named after the listening. */
+/** Subscribes without an owner. Log lines name a failure after the operation that has subscribed. */
 function listenUnbound<K extends keyof Topics>(
   topic: K,
 ): Member<[owner: unknown, callback: (data: Topics[K]) => void], number | undefined> {

@@ -8,7 +8,7 @@ const refusal = { refused: asFirst };
 /** The user's voice mailbox. */
 export const voicemail = {
   // The list, page by page
-  /** Reads the page anew. Whoever listens for completed messages hears of it. */
+  /** Reads the page anew. The messages go to those who listen to their completion. */
   loadMessages: gated(
     (core, nbItems: number, page?: number) => {
       core.getMessaging().setPagesSize(nbItems);
@@ -16,7 +16,7 @@ export const voicemail = {
     },
     { step: false },
   ),
-  /** Gives what is held of the page. */
+  /** Returns the page's messages as they were last read. */
   getMessages: connected(
     (core, ...page: Parameters<ZUKMessaging['getMessages']>) => core.getMessaging().getMessages(...page).datas,
   ),

@@ -2,16 +2,16 @@ import { guard } from '../operation';
 import type { PipeMessages } from './messages';
 import type { CQORServer, ServerEvents } from './server';
 
-/** The server writes many arguments as a text or as a number: whoever hears a message gets texts. */
+/** The server writes many arguments either as a text or as a number. Steps that hear a message always get texts. */
 type Texts<A extends unknown[]> = { [I in keyof A]: Exclude<A[I], number> };
 
-/** From pipe message to what it does. */
+/** A table of steps, by the name of the pipe message that each one hears. */
 type Hearing = { readonly [K in keyof PipeMessages]?: (...args: Texts<PipeMessages[K]>) => void };
 
 interface HearingOptions {
-  /** Only messages whose first argument is this, such as the id of the owner's call. */
+  /** Hears only the messages whose first argument is this text, such as the id of the owner's call. */
   readonly about?: string;
-  /** 1 hears first, 9 last. */
+  /** Subscribers with priority 1 hear a message first, those with 9 last. */
   readonly priority?: number;
 }
 

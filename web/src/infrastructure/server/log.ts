@@ -19,7 +19,7 @@ export function describeArguments(name: string, args: readonly unknown[]): strin
     .join(',');
 }
 
-/** The first characters of a message text, up to the first one that takes two code units. */
+/** The first characters of a message's text, up to the first one that takes two code units. */
 function beginning(text: string): string {
   const plain = text.split(/[\ud800-\udbff]/, 1)[0];
   return plain ? `${plain.slice(0, 5)},...` : '';
@@ -34,7 +34,7 @@ export function cutMessages(text: string): string {
   return start === undefined ? text : text.replace(/message=[^&]*/g, () => `message=${start}...`);
 }
 
-/** 3/7 09:05:02.045 */
+/** Writes a time such as "3/7 09:05:02.045". */
 export function localTime(date: Date): string {
   const time = `${digits(date.getHours())}:${digits(date.getMinutes())}:${digits(date.getSeconds())}`;
   return `${date.getMonth() + 1}/${date.getDate()} ${time}.${digits(date.getMilliseconds(), 3)}`;
@@ -48,7 +48,7 @@ export function lendConsole(log: (line: string) => void): void {
   if (platform.console && !platform.console.isNullLog) return;
   let writing = false;
   const write = (...values: unknown[]) => {
-    // The log may itself end in the console.
+    // `log` may itself write to the console, which would never end.
     if (writing) return;
     writing = true;
     log(values.join(' '));

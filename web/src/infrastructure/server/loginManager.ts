@@ -11,7 +11,7 @@ const EVENTS = {
 
 export type LoginEvents = typeof EVENTS;
 
-/** Whether the session server knows the user, and why not. */
+/** Knows whether the user is signed in to the session server, and announces when that changes, and why. */
 export class CLoginManager extends CEventDispatcher<LoginEvents> {
   isLoggedIn = false;
 

@@ -3,7 +3,7 @@
  * line may be missing. Pairs are texts of the form name=value: `readPairs` splits them.
  */
 
-/** The server writes it as a text or as a number. */
+/** A value that the server writes either as a text or as a number. */
 export type Value = string | number;
 
 export interface PipeMessages {
@@ -15,9 +15,9 @@ export interface PipeMessages {
   /** The reasons "operator" and "buddies" name the part that failed; the code then tells why. */
   LoginFailed: [reason?: Value, code?: Value];
   EndSession: [reason?: string, seq?: Value, errno?: Value];
-  /** Seconds until the next one. Only the network layer hears it. */
+  /** The server lives. The next such message comes within so many seconds. Only the network layer hears it. */
   KeepAlive: [timeout: Value];
-  /** Whole seconds since 1970 UTC, and the server's time zone. */
+  /** The server's time in whole seconds since 1970 UTC, and its time zone. */
   SetSystemTime: [t: Value, tz?: string];
 
   // Settings of the server and of the user
@@ -39,7 +39,7 @@ export interface PipeMessages {
     username?: string,
   ];
   SetUserPreferences: [...pairs: string[]];
-  /** Two prefixes and the country code, then a pattern and its replacement, by turns. */
+  /** The prefixes for calls abroad and within the country, the country code, and then pairs of a pattern and its replacement. */
   InitPhoneParams: [intl?: Value, natl?: Value, country?: Value, ...rules: string[]];
 
   // Errors and warnings
@@ -160,7 +160,7 @@ export interface PipeMessages {
     fromAlias?: string,
     message?: string,
   ];
-  /** "all", or message ids with ";" between them, and their new state. */
+  /** The new state of deferred messages: of "all", or of those whose ids are listed with ";" between them. */
   UpdateDeferredEvent: [msgIds: string, state: string];
   UpdateDeferredEventCount: [type: string, oldCount: Value, newCount: Value];
   UserSearchStart: [searchStr: string, numResults: Value];

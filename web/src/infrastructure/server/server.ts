@@ -13,7 +13,7 @@ import { CQORSettings } from './settings';
 /** The fields of a command, in order. */
 export type CommandArguments = Record<string, FormValue | readonly FormValue[]>;
 
-/** The server itself declares the others: its first message names those that it sends. */
+/** The events that are known before a sign-in. The server's first message names its further ones, which are added then. */
 const EVENTS = {
   SetAllowedMessages: event<PipeMessages['SetAllowedMessages']>(),
   Initialize: event<PipeMessages['Initialize']>(),
@@ -60,7 +60,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
       for (const name of names) this.addEvent(name);
       return true;
     });
-    // The login manager, which comes before, tells the value that held until now.
+    // This comes after the login manager, which still announces the old value with the sign-in.
     const onLoginSucceeded = () => {
       this._isReconnect = true;
       return true;
@@ -102,7 +102,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.forgetUser();
   }
 
-  /** Sends a command. A list gives one pair for each element. Only the user who has asked is answered, here and below. */
+  /** Sends a command. A list gives one field for each element. The callback is dropped when another user has signed in since. */
   send<T>(
     thisObj: T,
     callback: ((this: T, text: string, success: boolean) => void) | null | undefined,
@@ -119,7 +119,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.send(answered, 'qor', action, fields);
   }
 
-  /** Sends a command to the conferencing interface, which answers in XML. A list is one value. */
+  /** Sends a command to the conferencing interface, which answers in XML. A list gives one field, joined with ",". */
   @operation({ text: '!!! CATCH ERROR in server::sendBIX : ' })
   sendBIX<T>(
     thisObj: T,
@@ -140,7 +140,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.send(callback ? this.user.whileCurrent(onAnswer) : undefined, 'bix', action, fields);
   }
 
-  /** Where a form with a file goes: the host may send one by itself. */
+  /** The address for forms with a file, for a host that sends one by itself. */
   formAddress(action: string): string {
     return this.#network.formAddress(action);
   }
@@ -173,7 +173,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this._isReconnect = true;
     this.#network.forceReconnect();
   }
-  /** A step for later. It does nothing once another session has begun, nor for a user who has signed out. */
+  /** Returns a step that does nothing any more once another session has begun, or the user has signed out. */
   whileCurrent<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
     return this.#network.whileCurrent(step);
   }
@@ -181,7 +181,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.setAuthToken(token);
   }
 
-  /** The interval between the pipe's keep-alive messages, as the front end wishes it. */
+  /** Sets the seconds between the pipe's keep-alive messages. */
   setKeepAlive(keepAliveQad?: number | string | null): void {
     this.#network.setKeepAlive(keepAliveQad);
   }
@@ -221,7 +221,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network.HandleEventFromNativeEventPipe(text);
   }
 
-  /** Each filter is added to the address of the next pipe. */
+  /** Chooses the data that the server pushes of calls. The filters stand in the address of the next event pipe. */
   setCallDataFilters(filters: Readonly<Record<string, string>>): void {
     this.#network.setCallDataFilters(filters);
   }
@@ -247,7 +247,7 @@ export class CQORServer extends CEventDispatcher<ServerEvents> {
     this.#network = n;
   }
 
-  /** Lets the model see a leg dropped that the server forgot. The server itself writes the blank before "USER". */
+  /** Plays the messages by which the server tells that a leg has been dropped. It writes the blank before "USER", too. */
   simulateLegDropped(
     callId: string,
     recip_id: Value,

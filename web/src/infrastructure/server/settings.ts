@@ -54,7 +54,7 @@ const DEFAULT_LIMITS: LocalUserSettings = {
   require_web_password: false,
 };
 
-/** The settings that the conferencing interface gives, as long as nobody has asked for them. */
+/** The settings that only the conferencing interface tells, with their values before it has been asked. */
 const UNASKED = {
   phones: undefined,
   accessCodeDef: undefined,
@@ -79,13 +79,13 @@ type Rules<K extends string> = Partial<Record<K, string>>;
 export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) {
   username: string | undefined;
   qadBuild = [0, 0, 0, 0];
-  /** Whole seconds since 1970 UTC. */
+  /** The server's time at the sign-in, in whole seconds since 1970 UTC. */
   systemLoginTime = 0;
   systemTimezone = '';
   readonly languages = keyedRecord<string>();
   readonly themes = keyedRecord<string>();
   readonly presenceFilters = new CSettingsObj();
-  /** A number, or its text. */
+  /** The longest message that can be sent, as a number or as its text. */
   max_im_length: number | string = 0;
   jeb_version?: string;
   temporary_user?: boolean;
@@ -104,7 +104,7 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
   readonly #server: CQORServer;
   readonly #first: object;
   #hasConferencing = false;
-  /** None until the server has named them for this user. */
+  /** The user's limits; undefined until the server has told them. */
   #limits: LocalUserSettings | undefined;
   #clockAtLogin = Number.NaN;
 
@@ -137,7 +137,7 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
       AddPresenceFilterDefaults: (...pairs) => this.presenceFilters.updateSettings(pairs),
       SetFederatedServer: (...pairs) => {
         const added = new CFederatedServer(pairs);
-        // Servers are announced again at each sign-in.
+        // The server names these at each sign-in: the record of an earlier one is replaced.
         const others = this.federatedServers.filter(
           ({ server_name, domain_name }) => server_name !== added.server_name || domain_name !== added.domain_name,
         );
@@ -154,7 +154,7 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     return logger.Category.serverInterface;
   }
 
-  /** Gives a setting, after asking the conferencing interface when it is one of its own. */
+  /** Gives a setting. One that only the conferencing interface tells is asked for first. */
   get<K extends keyof CQORSettings>(name: K, callback: (value: CQORSettings[K]) => void): void {
     if (this.#hasConferencing || !Object.hasOwn(UNASKED, name)) {
       callback(this[name]);
@@ -173,12 +173,12 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     return isSameId(userid, this.username);
   }
 
-  /** The server's clock, in seconds with a fraction. No number before the server has told its time. */
+  /** The server's time in seconds, with a fraction; NaN before the server has told it. */
   getServerTime(): number {
     return this.systemLoginTime + Date.now() / 1000 - this.#clockAtLogin;
   }
 
-  /** Gives the signed-in user's limits, or nothing when the answer can't be read. */
+  /** Gives the signed-in user's limits; undefined when the answer can't be read. */
   getLocalUser(callback: (limits: LocalUserSettings | undefined) => void): void {
     if (this.#limits) {
       callback(this.#limits);
@@ -196,11 +196,11 @@ export class CQORSettings extends withSettings(CEventDispatcher<typeof EVENTS>) 
     this.#server.sendBIX(this, (document) => callback(read(document)), 'bix', { settings: 'user' });
   }
 
-  /** Back to what they were before the first sign-in. */
+  /** Sets all settings back to what they were before the first sign-in. */
   forgetUser(): void {
     for (const record of [this.languages, this.themes, this.presenceFilters, this]) clear(record);
     Object.assign(this, this.#first);
-    // What the last update changed counts no more.
+    // An empty update, so that the former user's last changes aren't announced with the next one.
     this.updateSettings([]);
     this.#hasConferencing = false;
     this.#limits = undefined;
