@@ -260,7 +260,7 @@ describe.skipIf(!executable)('in a real web view', () => {
       (QORGap.getRoot().getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK();
     });
     await page.clock.runFor(11_000);
-    await expect.poll(isPinged, { timeout: 10_000 }).toBe(true);
+    await expect.poll(isPinged).toBe(true);
     await page.clock.runFor(60_000);
     expect(atGate).toEqual([]);
   });
