@@ -257,8 +257,10 @@ describe.skipIf(!executable)('in a real web view', () => {
     company.requests.length = 0;
     await page.evaluate(() => {
       for (let index = 0; index < 6; index++) fetch(`/hang?${index}`).catch(() => {});
-      (QORGap.getRoot().getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK();
     });
+    // With the event pipe they take all connections, once the sign-in has ended its own requests.
+    await expect.poll(() => company.requests.filter(({ path }) => path === '/hang').length).toBe(5);
+    await page.evaluate(() => (QORGap.getRoot().getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK());
     await page.clock.runFor(11_000);
     await expect.poll(isPinged).toBe(true);
     await page.clock.runFor(60_000);
