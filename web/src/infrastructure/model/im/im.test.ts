@@ -171,7 +171,7 @@ test.each([
   ['a first message, though he has written since', 'al:2', '', 'bo:1 al:2', 'bo:1', 'bo:1 al:2'],
   ['what he has written elsewhere', 'bo:Hi al:Ok', '', 'bo:Hi al:Ok al:Bye', 'al:Bye', 'bo:Hi al:Ok al:Bye'],
   ['none that he wrote as another came', 'al:Ok bo:Hi', '', 'bo:Hi al:Ok bo:2', 'bo:2', 'al:Ok bo:Hi bo:2'],
-  ['one beside a message that got lost', 'bo:Hi al:Lost', 'bo:3', 'bo:Hi bo:2 bo:3', 'bo:2', 'bo:Hi bo:2 al:Lost bo:3'],
+  ['one beside what got lost', 'bo:Hi al:X', 'al:Y bo:3', 'bo:Hi bo:2 bo:3', 'bo:2', 'bo:Hi al:X bo:2 al:Y bo:3'],
   ['one before what has come since the answer', 'bo:Hi', 'bo:3', 'bo:Hi bo:2', 'bo:2', 'bo:Hi bo:2 bo:3'],
   ['nothing in a text that breaks off', 'bo:1 bo:2', '', 'bo:1', '', 'bo:1 bo:2'],
 ])('after a break the server knows %s', (_what, before, since, kept, missing, all) => {

@@ -37,24 +37,28 @@ export function addMissed(
   pair(later, crossing);
   const missed = later.filter((im) => !known.has(im));
   if (missed.length) {
-    const rest = messages.splice(begin);
+    const since = messages.splice(before);
+    const until = messages.splice(begin);
     const ordered = later.map((im) => known.get(im) ?? im).filter((im) => !messages.includes(im));
-    messages.push(...withUnknown(ordered, rest));
+    addUnknown(ordered, until, since);
+    messages.push(...ordered);
   }
   return missed;
 }
 
 /**
- * Adds to messages in the server's order those that it hasn't got, each before the one that it preceded: they were lost, are on
- * their way, or have come since it was asked.
+ * Adds what the server hasn't got to messages in its order. Until the break that got lost: it stays behind the one before it.
+ * Since then it may also have come after the server was asked: it stays in front of the next one.
  */
-function withUnknown(ordered: readonly CIM[], messages: readonly CIM[]): CIM[] {
-  const all = [...ordered];
-  for (const [at, im] of [...messages.entries()].reverse()) {
-    const next = all.indexOf(messages[at + 1] as CIM);
-    if (!all.includes(im)) all.splice(next < 0 ? all.length : next, 0, im);
+function addUnknown(ordered: CIM[], until: readonly CIM[], since: readonly CIM[]): void {
+  const add = (im: CIM, place: number) => {
+    if (!ordered.includes(im)) ordered.splice(place, 0, im);
+  };
+  until.forEach((im, at) => void add(im, ordered.indexOf(until[at - 1] as CIM) + 1));
+  for (const [at, im] of [...since.entries()].reverse()) {
+    const next = ordered.indexOf(since[at + 1] as CIM);
+    add(im, next < 0 ? ordered.length : next);
   }
-  return all;
 }
 
 /** Finds the last message heard among those that the server keeps. Where there are several like it, those before it tell which. */
