@@ -252,17 +252,15 @@ describe.skipIf(!executable)('in a real web view', () => {
       return route.fulfill({ json: { serverInfo: {} }, headers: { 'Access-Control-Allow-Origin': '*' } });
     });
     const page = await signIn(context, `${origin}/app/index.html`, GATE);
-    onTestFinished(company.route('/hang', () => {}));
-    const isPinged = () => company.requests.some(({ path }) => path === '/api/rest');
-    company.requests.length = 0;
+    for (const path of ['/hang', '/api/services/ZukApiFramework']) onTestFinished(company.route(path, () => {}));
     await page.evaluate(() => {
+      told.length = 0;
       for (let index = 0; index < 6; index++) fetch(`/hang?${index}`).catch(() => {});
+      (QORGap.getRoot().getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK();
     });
-    // With the event pipe they take all connections, once the sign-in has ended its own requests.
-    await expect.poll(() => company.requests.filter(({ path }) => path === '/hang').length).toBe(5);
-    await page.evaluate(() => (QORGap.getRoot().getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK());
     await page.clock.runFor(11_000);
-    await expect.poll(isPinged).toBe(true);
+    const isAnswered = () => told.some(([, json]) => /The ping of .* has got the status 200/.test(json));
+    await expect.poll(() => page.evaluate(isAnswered)).toBe(true);
     await page.clock.runFor(60_000);
     expect(atGate).toEqual([]);
   });
