@@ -47,7 +47,8 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
 
   #write(participant: CParticipant): void {
     const { userid, phoneNumber, login = '' } = participant;
-    // Each has a row of his own. A login of digits would name that of the number's owner: he is looked for after a restart.
+    // Each has a row of his own. Under a login of digits that of the number's owner may stand: whoever has nothing else isn't
+    // stored, but looked for again after a restart.
     participant.id ||= userid || phoneNumber || (isPhoneNumber(login) ? '' : login);
     if (!participant.id) return;
     participant.wasUsed = undefined;
