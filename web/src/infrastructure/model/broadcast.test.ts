@@ -82,7 +82,7 @@ test('the list follows what the server tells of sessions and dial lists', () => 
   expect(list.groups['1']?.dialList).toEqual([{ username: 'bo@uc', alias: 'Bo', type: 'user' }]);
   expect(push(groups(group(2, 'B')), 'UpdateDialLists', 'add', 2)).toEqual([['onBroadcastGroupChanged', '2', 'B']]);
   expect(push(groups(), 'UpdateDialLists', 'delete', 2)).toEqual([]);
-  // Without an id all that are known are looked at.
+  // Without an id all known dial lists are looked at.
   for (const failure of ['', '<r><message type="error" code="1"/></r>']) {
     expect(push(failure, 'UpdateDialLists', 'change')).toEqual([]);
   }

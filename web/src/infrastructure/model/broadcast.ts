@@ -12,7 +12,7 @@ import { askConferencing, type ConferencingAnswer } from './conferencing';
 
 const parser = new CBIXParser();
 
-/** What the conferencing interface describes by an element of its own. */
+/** A record that is read from an XML element of its own in the conferencing interface's answers. */
 abstract class Described {
   readonly #server: CQORServer;
 
@@ -58,7 +58,7 @@ export class CBroadcast extends Described {
   domain = '';
   /** The recording's access code. */
   recordingVanity = '';
-  /** The dial list. */
+  /** The id of the dial list. */
   groupId = '';
 
   @operation()
@@ -115,7 +115,7 @@ const EVENTS = {
   onBroadcastGroupDeleted: event<[group: CBroadcastGroup]>(),
   onBroadcastChange: event<[broadcast: CBroadcast]>(),
   onBroadcastDelete: event<[broadcast: CBroadcast]>(),
-  /** Nobody sends it: the error mapper reports the server's errors. */
+  /** Never comes: the server's errors are announced by `serverErrors.ts`. */
   onError: event<unknown[]>(),
 };
 
@@ -172,7 +172,7 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
     return logger.Category.conferences;
   }
 
-  /** Loads everything. The callback gets the list, or nothing when all has failed; during another load it never runs. */
+  /** Loads everything. The callback gets this list, or undefined when all has failed. During another load it never runs. */
   @operation()
   get(callback?: (list: CBroadcastList | undefined) => void, _forceRefresh?: boolean): void {
     if (this.#isLoading) return;
@@ -191,7 +191,7 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
     this.recordings.get((answer) => end(answer === this.recordings), { rec_type: RECORDING });
   }
 
-  /** The server's message tells when they are gone, here and below. */
+  /** Asks the server to delete the broadcasts. They leave the list once it pushes their end; so do groups in `removeGroup`. */
   removeBroadcast(broadcasts: OneOrMore<CBroadcast>, _callback?: unknown): void {
     const args = { request: 'delete', session_id: idsOf(broadcasts) };
     this.#server.send(undefined, undefined, 'manage_brec_session', args);
@@ -201,7 +201,7 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
     this.#server.send(undefined, undefined, 'delete_dial_list', { id: idsOf(groups) });
   }
 
-  /** Front ends may ask for one; the server creates none, here and below. */
+  /** These two do nothing: front ends may call them, but the server creates neither broadcasts nor dial lists. */
   createBroadcast(_broadcast?: unknown, _callback?: unknown): void {}
   createGroup(_group?: unknown, _callback?: unknown): void {}
 
@@ -214,7 +214,7 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
     });
   }
 
-  /** Looks which of the known dial lists have changed or gone. New ones are announced by their id. */
+  /** Looks which of the known dial lists have changed or gone. The server tells of a new one by a message with its id. */
   #refreshGroups(): void {
     this.#ask({ show_group_type: 'dial_list', show_brec_phone_lists: true }, (answer) => {
       if (answer.outcome !== 'data') return;

@@ -6,18 +6,18 @@ import { guard } from '../operation';
 import { type CQORServer, hear } from '../server';
 import { internalRequestId } from '../utils';
 
-/** What a client tells other users' clients. The header names the component there that it is for. */
+/** What a client tells other users' clients. The header names their component that the data is for. */
 export interface ClientData {
   readonly header: string;
   readonly [member: string]: unknown;
 }
 
 export interface ClientMessage {
-  /** The user id, as the server vouches for it. Whoever obeys a message must know that this user may order it. */
+  /** The sender's user id, which the server vouches for. Whoever obeys a message must know that this user may order that. */
   readonly sender: string;
   readonly senderNickname: string;
   readonly requestId: string;
-  /** Anybody's writing: every member but the header is still to be checked. */
+  /** Comes from another client as it is: only the header has been checked. */
   readonly data: ClientData;
 }
 
@@ -43,7 +43,7 @@ export class CClientMessage extends CEventDispatcher<typeof EVENTS> {
     return logger.Category.im;
   }
 
-  /** The members of `data` go out in their order. */
+  /** Sends a message to the recipients' clients. The members of `data` keep their order. */
   send(
     { data, recips }: { readonly data: ClientData; readonly recips: readonly string[] },
     requestId = internalRequestId(),
@@ -52,7 +52,7 @@ export class CClientMessage extends CEventDispatcher<typeof EVENTS> {
     this.#server.send(undefined, undefined, 'send_client_message', args);
   }
 
-  /** Hears the messages with that header. */
+  /** Runs the step for each message with that header. */
   follow(header: string, step: (message: ClientMessage) => void): void {
     const take = guard(this, header, step);
     this.subscribe(undefined, 'onClientMessage', (message) => {

@@ -3,12 +3,12 @@ import { find, textOf } from '../formats/xmlReader';
 import { guard } from '../operation';
 import type { CommandArguments, CQORServer } from '../server';
 
-/** A failure that the conferencing interface reports. One of several conferences comes as one for each. */
+/** A failure that the conferencing interface reports. If it concerns several conferences, there is an error for each. */
 export interface ConferencingError {
   readonly code?: number;
   readonly text?: string;
   readonly data?: string;
-  /** The conference that it is about. */
+  /** The access code of the conference that the failure is about. */
   readonly vanity?: string;
 }
 
@@ -16,13 +16,14 @@ export interface ConferencingError {
 export type ConferencingAnswer<T> =
   | { readonly outcome: 'unanswered' }
   | { readonly outcome: 'failed'; readonly errors: readonly ConferencingError[]; readonly data: T | undefined }
-  /** `isWhole` is false where a page or half an answer has come in its place. */
+  /** `isWhole` is false when a web page or half an answer has come in place of the answer. */
   | { readonly outcome: 'empty'; readonly isWhole: boolean }
   | { readonly outcome: 'data'; readonly data: T };
 
 /**
- * Sends a request to the conferencing interface. `read` finds the answer's data in its document; nothing, an empty list and
- * what can't be read count as no data. `take` always runs, framed by its owner like any answer (`continued`).
+ * Sends a request to the conferencing interface. `read` finds the data in the answer's document: there are none when it
+ * returns undefined or an empty list, or throws. `take` also runs when the request has failed; the caller wraps it in
+ * `continued`, like the step of any answer.
  */
 export function askConferencing<T>(
   server: CQORServer,

@@ -51,7 +51,7 @@ test('the messages are those of the server, which says what becomes of them', ()
   session.push('UpdateDeferredEvent', 'all', 'old');
   session.push('UpdateDeferredEvent', '2;3', 'deleted');
   expect([told(), list.get('2')]).toEqual([['1 old', '2 old', '2 deleted'], undefined]);
-  // Another message under a known id takes its place, the first one's, too.
+  // A message with a known id replaces the earlier one, also one in the list's first place.
   add('1');
   expect([told(), list.messages.map((message) => message?.state)]).toEqual([['1 new'], [undefined, undefined, 'new']]);
   server.user.replace();
@@ -59,7 +59,7 @@ test('the messages are those of the server, which says what becomes of them', ()
 });
 
 test('after a break those have gone that the server no longer names', () => {
-  /** Nobody hears what the server did before this. */
+  /** Reconnects, and returns the messages announced. Nobody has heard what the server did during the break. */
   const reconnect = (...counts: [old: string | number, fresh: string | number]) => {
     session.push('Initialize', '11.1.2b003', 'al@uc');
     session.push('UpdateDeferredEventCount', 'im', ...counts);
@@ -70,7 +70,7 @@ test('after a break those have gone that the server no longer names', () => {
   expect(reconnect(1, 1)).toEqual([]);
   add('2');
   expect(told()).toEqual(['2 new']);
-  // Another break, before all have been named.
+  // The connection breaks again before the server has named all messages.
   expect(reconnect(1, 1)).toEqual([]);
   add('2');
   add('4', 'old');

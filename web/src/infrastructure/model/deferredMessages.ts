@@ -17,11 +17,11 @@ export interface DeferredMessage extends Omit<CIM, 'time'> {
   callid?: string;
   /** "new", "old", and at last "deleted". */
   state?: string;
-  /** Whether the list counts it. The session server counts its own. */
+  /** Whether this list counts the message. The session server counts its own messages itself. */
   addsToCount?: boolean;
 }
 
-/** The totals by state. */
+/** How many messages there are in each state. */
 export type MessageCounts = Record<'old' | 'new', number> & Record<string, number>;
 
 type Ids = readonly string[] | 'all';
@@ -39,15 +39,15 @@ const OPERATIONS: Readonly<Record<string, string>> = { new: 'unread', old: 'read
 
 const QAD = 'qad';
 const USUAL_NUMBER = 10;
-/** Seconds until messages are asked for again while nobody knows how many there are. */
+/** Seconds until `getMore` tries again, while the server hasn't told how many messages there are. */
 const RETRY_DELAY = 1;
 
 /** The instant messages that reached the user while he was away. Other sources than the session server can add theirs. */
 export class CMessageList extends CEventDispatcher<typeof EVENTS> {
-  /** In order of arrival. A replaced or removed one leaves its place empty. */
+  /** The messages in order of arrival. A replaced or removed message leaves its place empty. */
   readonly messages: (DeferredMessage | undefined)[] = [];
   readonly #server: CQORServer;
-  /** By id. */
+  /** The places of the messages in `messages`, by message id. */
   readonly #positions = new Map<string, number>();
   /** The ids of messages whose source has no handler. */
   readonly #unhandled = new Set<string>();
@@ -56,9 +56,9 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
   /** The totals as each source has told them last. */
   readonly #reported = new Map<string, Map<string, number>>();
   #isCounted = false;
-  /** How many the server holds for the user; not a number while nobody knows. */
+  /** How many messages the server holds for the user; NaN until it has told. */
   #total = Number.NaN;
-  /** After a break of the connection: those of before, any of which may have been deleted meanwhile. */
+  /** The messages from before a break of the connection, by id. Any of them may have been deleted during the break. */
   readonly #doubtful = new Map<string, DeferredMessage>();
   readonly #retry = new timerObj('getMore', 'CMessageList');
 
@@ -103,7 +103,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
     return logger.Category.Messages;
   }
 
-  /** Sends a message that waits until its recipients are there. False without any. */
+  /** Sends a message that waits until its recipients are there. False without recipients. */
   send(message: string, to: string, contentType = 'text/plain'): boolean {
     if (!to) return false;
     const fields = { callid: Math.random(), message, recips: to, content_type: contentType, send_mail: 1, deferred: 1 };
@@ -145,7 +145,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
     }
   }
 
-  /** Asks for the next messages, as soon as the server has told how many there are: then for the usual number. */
+  /** Asks for the next messages. If the server must first tell how many there are, the usual number is asked for after that. */
   getMore(number = 0): void {
     if (this.#isCounted) {
       this.#server.send(undefined, undefined, 'get_deferred_events', { number: number || USUAL_NUMBER });
@@ -160,7 +160,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
     return this.messages[this.#positions.get(id) ?? -1];
   }
 
-  /** Takes a source's totals by state. */
+  /** Takes the number of a source's messages in each state. */
   updateCount(states: Readonly<Record<string, number>>, source: string): void {
     const reported = this.#reported.get(source) ?? new Map<string, number>();
     this.#reported.set(source, reported);
@@ -181,7 +181,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
     this.#handlers.set(source, handler);
   }
 
-  /** The server then tells what has changed. */
+  /** Asks the server for the change, which then pushes it. */
   #changeOnServer(ids: Ids, state: string): 'success' | 'bad_state' {
     const operation = OPERATIONS[state];
     if (!operation) return 'bad_state';
@@ -208,7 +208,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
     return this.messages.filter((message) => message?.source === QAD) as DeferredMessage[];
   }
 
-  /** Once the server has named as many as it holds, the others have been deleted. */
+  /** Once the server has named as many messages as it holds, those from before the break that it hasn't named are deleted. */
   #settle(): void {
     if (!this.#doubtful.size || this.#own.length !== this.#total) return;
     const deleted = [...this.#doubtful.values()].filter(({ id }) => !this.get(id));

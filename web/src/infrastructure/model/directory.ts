@@ -4,7 +4,7 @@ import { operation } from '../operation';
 import { type CQORServer, hear } from '../server';
 
 const EVENTS = {
-  /** Only a search on the server names its source. */
+  /** A search has ended. The source comes first only when the server has been searched. */
   onSearchComplete: event<
     [source: string, text: string, userIds: string[]] | [text: string, userIds: readonly string[]]
   >(),

@@ -4,11 +4,11 @@ const RULES = {
   always: () => true,
   /** When the other record has one, also an empty one. */
   given: (value: unknown) => value !== undefined,
-  /** When it isn't empty. */
+  /** When the other record's value isn't empty. */
   filled: (value: unknown) => !!value,
-  /** When it isn't empty, and nothing stands here yet. */
+  /** When the other record's value isn't empty, and this record's own is. */
   missing: (value: unknown, own: unknown) => !!value && !own,
-  /** When the other record has one, and something stands here already. */
+  /** When the other record has one, also an empty one, and this record's own isn't empty. */
   held: (value: unknown, own: unknown) => value !== undefined && !!own,
 };
 
@@ -17,7 +17,7 @@ export type FillRules<T> = { readonly [rule in keyof typeof RULES]?: readonly (k
 
 /**
  * Fills a record from another one: `fill(user, account, { filled: ['firstName', 'lastName'], missing: ['login'] })`.
- * Gives the names of the fields that changed.
+ * Returns the names of the fields that changed.
  */
 export function fill<T extends object>(
   record: T,

@@ -40,7 +40,7 @@ export class CPhoneRules {
     return logger.Category.localUser;
   }
 
-  /** The number to dial. Without rules every number is dialled as it is; with rules, one that none accepts gives nothing. */
+  /** The number to dial. Without rules it is the number as given; with rules it is undefined when none accepts the number. */
   apply(phone: string | undefined): string | undefined {
     if (!phone) return undefined;
     if (!this.isLoaded()) return phone;
@@ -59,14 +59,14 @@ export class CPhoneRules {
       return;
     }
     askConferencing(this.#server, 'bix', { settings: 'global;phone' }, rulesIn, (answer) => {
-      // The pipe may have brought newer ones meanwhile.
+      // The pipe may have brought newer rules meanwhile.
       if ('data' in answer && answer.data && !this.isLoaded()) this.#rules = answer.data;
       callback(this);
     });
   }
 }
 
-/** A pattern stands between two delimiters. */
+/** The rules in an answer. Each pattern there stands between two delimiters, as in "/^0/". */
 function rulesIn(answer: XmlDocument): readonly Rule[] {
   const patterns = find('match', answer).map((match) => textOf(match).slice(1, -1));
   return readRules(patterns, find('replace', answer).map(textOf));
@@ -99,7 +99,7 @@ export class CPhoneNumber {
     readonly label: string | undefined,
     /** "QAD" for a phone of the session server, "ZUK_location" and "ZUK_device" for those of the web services. */
     readonly type: 'QAD' | 'ZUK_location' | 'ZUK_device',
-    /** Whether the user may not change it. */
+    /** Whether the user may not change the phone. */
     readonly locked: number | boolean,
   ) {}
 

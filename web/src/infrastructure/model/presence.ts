@@ -7,12 +7,12 @@ import { CSettingsObj } from '../settings';
 
 /** The presence of one user, as the session server tells it. */
 export class CPresence {
-  /** The presence of old: one text. */
+  /** The basic presence: one text, such as "1|online". */
   simple: string | undefined;
-  /** What his calendar says, as the server writes it. */
+  /** What this user's calendar says, under the server's names. */
   calendar: Record<string, unknown> | undefined;
   source = '';
-  /** From entry name to "show" or "hide". */
+  /** Which entries of the signed-in user's presence this user may see: "show" or "hide" for an entry's name. */
   readonly filters = new CSettingsObj();
   /** The entries of the rich presence, such as `_user`, `_user_note`, `_avatar` and `_calendar`. */
   readonly presence = new CSettingsObj();
@@ -24,7 +24,7 @@ export class CPresence {
     this.#source = source;
   }
 
-  /** A front end's cache keeps all that stands here. */
+  /** A front end's cache keeps every field of this record. */
   get _sSerialize(): object {
     return {};
   }
@@ -33,7 +33,7 @@ export class CPresence {
     return logger.Category.contacts;
   }
 
-  /** Chooses which entries the user may see of the signed-in one. With a server it is told. */
+  /** Chooses which entries of the signed-in user's presence this user may see. With `server` the choice is sent there, too. */
   setFilters(filters: Readonly<Record<string, boolean>>, server?: CQORServer): void {
     const set = () => {
       if (server?.settings.isOwnUser(this.#userid)) throw new Error("Can't set filters for logged-in user");
@@ -46,17 +46,17 @@ export class CPresence {
     guard(this, 'setFilters', set)();
   }
 
-  /** Nothing for an entry without a filter of its own. */
+  /** Whether this user may see an entry; undefined for an entry without a filter. */
   getFilter(type: string): boolean | undefined {
     return Object.hasOwn(this.filters, type) ? this.filters[type] === 'show' : undefined;
   }
 
-  /** The filters as a command names them. */
+  /** The filters as the fields of a command. */
   shownEntries(): Record<string, string> {
     return Object.fromEntries(Object.entries(this.filters).map(([type, filter]) => [type, String(filter)]));
   }
 
-  /** With a server the signed-in user's presence is sent there, and comes back from it; else the entries are kept here. */
+  /** With `server` the entries are sent there, and come back as a pushed change. Without it they are only kept in this record. */
   setPresence(presence: Readonly<Record<string, string>>, server?: CQORServer, failed?: () => void): void {
     const set = () => {
       if (server && !server.settings.isOwnUser(this.#userid)) throw new Error("Can't set presence for a contact");
@@ -72,7 +72,7 @@ export class CPresence {
     guard(this, 'setPresence', set)();
   }
 
-  /** The entry of that name; without one the simple presence. */
+  /** The entry of that name; without a name the basic presence. */
   getPresence(type?: string): unknown {
     if (!type) return this.simple;
     return Object.hasOwn(this.presence, type) ? this.presence[type] : undefined;
@@ -98,7 +98,7 @@ export class CPresence {
     return this.calendar;
   }
 
-  /** The filters and the rich presence only. */
+  /** Copies only the filters and the rich presence. */
   copy(): CPresence {
     const copy = new CPresence(this.#userid, this.#source);
     copy.filters.loadFromObj(this.filters.exportAsObj());

@@ -70,7 +70,7 @@ const EVENT_OF = new Map(
   Object.entries(ERRORS).flatMap(([event, ids]) => ids.split(/\s+/).map((id) => [id, event as ErrorEvent])),
 );
 
-/** The conferencing interface has its own codes: the first row that holds them decides. */
+/** The events for the conferencing interface's own codes. The first row whose range holds a code decides. */
 const CONFERENCING_CODES: readonly (readonly [from: number, to: number, event: ErrorEvent])[] = [
   [1500, 1599, 'onLoginError'],
   [4012, 4012, 'onConfError'],
@@ -86,17 +86,18 @@ const CONFERENCING_ACTIONS: Record<string, ErrorEvent> = {
   bix_call: 'onCallError',
 };
 
-/** The errors that tell whom the message didn't reach. */
+/** The errors whose report names the user whom the instant message didn't reach. */
 const NAME_USER: readonly Value[] = ['im_invalid_user', 'user_unavailable', 'participant_busy', 'participant_offline'];
 
-/** Milliseconds. */
+/** Milliseconds for which the calls of the latest commands are remembered. */
 const MEMORY = 120_000;
+/** Milliseconds between closing the event pipe and opening it anew. */
 const RESTORE_DELAY = 4000;
 
 /** Turns the session server's error reports into typed events, and names the call when the report doesn't. */
 export class CError extends CEventDispatcher<ErrorEvents> {
   readonly #server: CQORServer;
-  /** The calls that the latest commands were about, for a while. */
+  /** The calls of the latest commands and changed preferences. An error that names no call is taken to be about one of these. */
   #lastCallId: Value | undefined;
   #lastIMCallId: Value | undefined;
   #lastUpdatedCallId: Value | undefined;
@@ -151,7 +152,7 @@ export class CError extends CEventDispatcher<ErrorEvents> {
     this.dispatch(event, [id, params]);
   }
 
-  /** Opens the pipe anew, unless something else begins meanwhile. */
+  /** Opens the event pipe anew, unless another session begins or the user signs out meanwhile. */
   #restorePipe(): void {
     const server = this.#server;
     server.breakAndDoNotRepairEventPipe();
@@ -181,7 +182,7 @@ function conferencingEvent(action: string, code: number): ErrorEvent {
   return CONFERENCING_CODES.find(([from, to]) => code >= from && code <= to)?.[2] ?? 'onGeneralError';
 }
 
-/** Gives the single mapper of a class. Only the first call needs the server object. */
+/** Makes the function that returns the one instance of a class. Only its first call needs the server object. */
 export function singleMapper<T>(Mapper: new (server: CQORServer) => T): (server?: CQORServer) => T {
   let made: { readonly server: CQORServer; readonly mapper: T } | undefined;
   return (server) => {

@@ -100,7 +100,7 @@ test('each message awaits one echo for half a minute, and what else comes was wr
     return heard.length === before;
   };
   for (let count = 0; count < 3; count++) ims.send(write('Ok', 'bo@uc'));
-  // At once, after 3 s, and just before the end. A fourth one was written at another device.
+  // Echoes at once, after 3 s, and just before the half minute ends. The fourth "Ok" was written at another device.
   expect([echo('Ok', 0), echo('Ok', 3), echo('Ok', 26), echo('Ok', 0)]).toEqual([true, true, true, false]);
   ims.send(write('Late', 'bo@uc'));
   expect([echo('Late', 31), ims.IMs.length]).toEqual([false, 6]);
@@ -155,7 +155,7 @@ const inShort = (messages: readonly CIM[]) =>
   messages.map(({ from, message }) => `${from.split('@')[0]}:${message}`).join(' ');
 
 test.each([
-  // What there was before a break, what has come since, what the server keeps; what is missing, and all in its order.
+  // The messages before a break, those that have come since, and those that the server keeps; the missing ones, and all in order.
   ['a message of the break', 'bo:Hi', 'bo:3', 'bo:Hi bo:2 bo:3', 'bo:2', 'bo:Hi bo:2 bo:3'],
   ['the same once more', 'bo:Ok', 'bo:Ok', 'bo:Ok bo:Ok bo:Ok', 'bo:Ok', 'bo:Ok bo:Ok bo:Ok'],
   [

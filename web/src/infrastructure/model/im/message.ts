@@ -16,7 +16,7 @@ export class CIM {
   type = 'im';
   /** "qad" for what the session server brought. */
   source = '';
-  /** Waits for recipients who are away. */
+  /** The message waits for recipients who are away. */
   deferred = false;
   time: Date | undefined;
   isPrivate = false;
@@ -24,7 +24,7 @@ export class CIM {
   out = false;
   /** Details of what the history tells besides messages. */
   data: MessageDetails = {};
-  /** The host has been told of it, as often as it is sent. */
+  /** The host has been told of the message. Even if the message is sent several times, the host hears of it once. */
   declare echoAlreadySent?: boolean;
   /** The recipients' privileges in the conversation, position by position. */
   declare privileges?: string;

@@ -2,10 +2,11 @@ import { isSameId } from '../../ids';
 import type { CIM } from './message';
 
 /**
- * After a break of the connection the server may keep messages that haven't come: puts them in their places among the others,
- * and gives them. `before` is how many there were as it broke. What is missing stands in the server's text behind the last of
- * these that somebody else had written. His own prove nothing: he may have written them when nothing came any more. A text
- * without that last message isn't whole, and nothing is given.
+ * Adds the messages that the server keeps (`kept`) but that haven't come, since the connection was broken: each in its place.
+ * Returns those that it has added. `before` is how many messages there were when the connection broke. Missing ones stand in
+ * `kept` behind the last of these that somebody else had written. The user's own don't show what had come: he may have written
+ * them when nothing came any more. If `kept` lacks that last message it isn't whole: nothing is added then, and the result is
+ * undefined.
  */
 export function addMissed(
   messages: CIM[],
@@ -20,7 +21,7 @@ export function addMissed(
   const begin = messages.indexOf(heard.at(-1) as CIM) + 1;
   const end = last ? kept.indexOf(last) + 1 : 0;
   const later = kept.slice(end).filter(({ message }) => message);
-  /** Those that are known, each by the server's copy. */
+  /** The messages that have come, each by the server's copy of it. */
   const known = new Map<CIM, CIM>();
   const pair = (copies: readonly CIM[], ims: CIM[]) => {
     for (const copy of copies) {
@@ -28,10 +29,10 @@ export function addMissed(
       if (im) known.set(copy, im);
     }
   };
-  // People write the same again. What had come before the break is the first of it, and what has come since is the last.
+  // People write the same text again. Of such copies the first are those from before the break, and the last those since.
   pair(later, messages.slice(begin, before));
   pair([...later].reverse(), messages.slice(before).reverse());
-  // One of his own may have crossed that last message on the way: the server has them the other way round.
+  // A message of the user's own may have crossed that last message on the way: the server then keeps them in the other order.
   const crossing = messages.slice(0, begin).filter(isOwn);
   for (const im of kept.slice(0, end)) take(crossing, im);
   pair(later, crossing);
@@ -47,8 +48,9 @@ export function addMissed(
 }
 
 /**
- * Adds what the server hasn't got to messages in its order. Until the break that got lost: it stays behind the one before it.
- * Since then it may also have come after the server was asked: it stays in front of the next one.
+ * Adds messages that the server hasn't got to `ordered`, those that it has, in its order. What was written until the break
+ * was lost with it, and stays behind the message before it. What came since may be newer than the server's answer, and stays
+ * in front of the message after it.
  */
 function addUnknown(ordered: CIM[], until: readonly CIM[], since: readonly CIM[]): void {
   const add = (im: CIM, place: number) => {
@@ -61,7 +63,7 @@ function addUnknown(ordered: CIM[], until: readonly CIM[], since: readonly CIM[]
   }
 }
 
-/** Finds the last message heard among those that the server keeps. Where there are several like it, those before it tell which. */
+/** Finds the last message heard among those that the server keeps. If several are like it, the messages before it tell which. */
 function findLast(heard: readonly CIM[], kept: readonly CIM[]): CIM | undefined {
   let found: CIM | undefined;
   let most = 0;
@@ -74,13 +76,13 @@ function findLast(heard: readonly CIM[], kept: readonly CIM[]): CIM | undefined 
   return found;
 }
 
-/** Takes the first one out that is the same. */
+/** Takes the first message that is the same as `im` out of the list, and returns it. */
 function take(messages: CIM[], im: CIM): CIM | undefined {
   const at = messages.findIndex((one) => isSame(one, im));
   return at < 0 ? undefined : messages.splice(at, 1)[0];
 }
 
-/** Some servers keep no more than the first line. */
+/** Compares senders and first lines: some servers keep no more than the first line of a message. */
 function isSame(one: CIM | undefined, other: CIM | undefined): boolean {
   return isSameId(one?.from, other?.from) && firstLineOf(one) === firstLineOf(other);
 }

@@ -9,9 +9,9 @@ import { CIM } from './message';
 import { addMissed } from './missed';
 
 const EVENTS = {
-  /** Sent or received. */
+  /** A message has been sent or received. */
   onIM: event<[im: CIM]>(),
-  /** "1" while somebody types. */
+  /** Somebody begins to type (`typing` is "1") or stops. */
   onUserTyping: event<[from: string, typing: string | boolean, userid: string | undefined]>(),
   onError: event<[id: Value, params: ErrorParams]>(),
 };
@@ -24,9 +24,9 @@ export interface IMSurroundings {
   ownerWantsToBeBackWithIMMedia?: boolean;
 }
 
-/** Milliseconds after its answer within which the server tells the user each message that it has taken from him. */
+/** Milliseconds after its answer to a sent message within which the server sends the message back to the user, as an echo. */
 const LATEST_ECHO = 30_000;
-/** The same for what it tells him more than once. */
+/** Milliseconds within which the server may send further echoes of a message. */
 const ECHO = 2000;
 
 /** The instant messages of a conversation. */
@@ -36,13 +36,13 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
   readonly #callid: string;
   readonly #server: CQORServer;
   readonly #conversation: IMSurroundings;
-  /** When the server has answered to a sent message. Until then it may be long on its way. */
+  /** When the server has answered to each sent message; infinity until then, since a message may be long on its way. */
   readonly #answers = new WeakMap<CIM, number>();
   /** The messages whose echo hasn't come yet, in the order in which they were sent. */
   readonly #awaited: CIM[] = [];
   /** Those who are typing: the user id of each, and how the server names him. */
   readonly #typing = new Map<string | undefined, string>();
-  /** How many messages there were as the connection broke, until those are known that were written meanwhile. */
+  /** How many messages there were when the connection broke; undefined once those written during the break are known. */
   #before: number | undefined;
 
   constructor(callid: string, server: CQORServer, conversation: IMSurroundings) {
@@ -67,7 +67,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
       { about: callid },
     );
     hear(this, server, {
-      // Nobody would tell that they stop.
+      // Without a connection nobody would tell when they stop typing.
       EndSession: () => {
         const typing = [...this.#typing];
         this.#typing.clear();
@@ -76,7 +76,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
       Initialize: () => {
         this.#before ??= this.IMs.length;
       },
-      // A conversation that it has told of since then is older: people may have written in it.
+      // A conversation that the server tells of between `Initialize` and this is older: people may have written in it before.
       LoginSucceeded: () => {
         this.#before ??= 0;
       },
@@ -87,7 +87,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
     return logger.Category.im;
   }
 
-  /** Without recipients it goes to the members whom no message reaches yet. A record that is sent again is listed once. */
+  /** A message without recipients goes to the members whom no message reaches yet. One that is sent again is listed once. */
   send(im: CIM): true {
     const pending = Object.values(this.#conversation.pendingIMMembers).map(({ userid }) => userid);
     const fields = {
@@ -124,7 +124,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
     return this.#before !== undefined || !this.IMs.length;
   }
 
-  /** Gets all messages that the server keeps. Adds those that haven't come, and gives them. */
+  /** Takes all messages that the server keeps (`kept`). Adds those that haven't come, and returns them. */
   complete(kept: readonly CIM[]): CIM[] {
     if (!this.isIncomplete || !kept.length) return [];
     const isOwn = ({ from }: CIM) => this.#server.settings.isOwnUser(from);
@@ -157,7 +157,7 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
     }
   }
 
-  /** Whether the server only repeats what the user has just sent. It spells the recipients otherwise. */
+  /** Whether the server only repeats what the user has just sent. In such an echo the recipients are spelt otherwise. */
   #isEcho({ from, to, message }: CIM): boolean {
     const { settings } = this.#server;
     if (!settings.isOwnUser(from)) return false;
