@@ -10,7 +10,7 @@ const CHECK_INTERVAL = 60;
 export class Activity {
   readonly #all: () => CConference[];
   readonly #tell: (state: ConferenceState, conference: CConference) => void;
-  /** As they were told last, by access code. */
+  /** The states that were told last, by access code. */
   readonly #states = new Map<string, ConferenceState>();
   readonly #timer = new timerObj('checkActive', 'CConferenceList');
 

@@ -60,7 +60,7 @@ const parser = new CBIXParser();
 export class CConference {
   /** The call id of its calls, too. */
   id?: string;
-  /** Its key, and the access code of the participants. */
+  /** The participants' access code, by which the conference is known. */
   vanity?: string;
   type = 'scheduled';
   isRecording?: boolean;
@@ -75,9 +75,9 @@ export class CConference {
   access: AccessCode[] = [];
   /** The kinds of access code that the user holds or has held. */
   hasAccess = keyedRecord<true>();
-  /** By id. A text tells the server what to do with the links. */
+  /** The links by id. In a request it is a text, which tells the server what to do with the links. */
   video_links: KeyedRecord<VideoLink> | string = keyedRecord();
-  /** Stands between the server's address and an access code. */
+  /** Stands between the server's address and an access code in the address at which people join. */
   join_url_part = '/call/';
   audio_password?: string;
   web_password?: string;
@@ -87,10 +87,10 @@ export class CConference {
   /** They follow the server. A record of a conference list shares them with the record that it replaces. */
   documents?: CDocumentList;
   readonly lastUpdate = new Date();
-  /** After a guest's question: 1 for a page in place of an answer, else the server's code. */
+  /** Why a guest has got no conference: 1 for a web page in place of the answer, else the server's code. */
   error?: number;
   serverSettings?: GuestSettings;
-  /** Among the options, those that others look at. */
+  /** The options that other files look at. */
   declare has_call_link?: Option;
   declare schedule_context?: Option;
   declare video_mode?: Option;
@@ -162,8 +162,8 @@ export class CConference {
   }
 
   /**
-   * Lets the server call the user into the conference, on the phone given, or open its window. `lost` runs if it may not have
-   * heard that.
+   * Lets the server call the user into the conference, on the phone given. Without a call type it opens the conference's window
+   * instead. `lost` runs when the server may not have got the command.
    */
   @operation()
   join(callType?: string, overridePhone = '', lost?: () => void): void {
@@ -180,7 +180,7 @@ export class CConference {
     }
   }
 
-  /** Takes over what a conference element tells. False when something needed is missing; what came before it stays. */
+  /** Takes over what a conference element tells. False when something needed is missing: what was read before that stays. */
   @operation({ answer: false })
   loadFromXML(source: XmlNode | string): boolean {
     const parsed = parser.parse(source);
@@ -253,7 +253,7 @@ export class CConference {
 
   /** Reads what stands beside the conference in the answer to a guest. */
   #readForGuest(document: XmlDocument): void {
-    // What is no XML is a page, too.
+    // A web page has come in place of the answer. What is no XML counts as one, too.
     if (find('div', document).length || find('parsererror', document).length) {
       this.error = 1;
       return;
@@ -301,7 +301,7 @@ function create(...parameters: ConstructorParameters<typeof CConference>): CConf
   return new CConference(...parameters);
 }
 
-/** No option replaces what every conference has. */
+/** An empty conference. No option may replace one of its members. */
 const BLANK = new CConference();
 
 /** How much a conference's description is to hold. */

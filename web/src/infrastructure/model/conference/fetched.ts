@@ -4,7 +4,7 @@ import type { CommandArguments } from '../../server';
 
 const LIST_FLAGS = ['all_vanities', 'expired_vanities', 'current_vanities'] as const;
 
-/** These are answered anew each time. */
+/** A request with one of these parameters is always sent. */
 const UNREMEMBERED = ['all_recordings', 'rec_conf_vanity', 'rec_type'];
 
 type Parameters = Readonly<CommandArguments>;
@@ -15,7 +15,7 @@ export function asksForList(parameters: Parameters): boolean {
 
 /** What the answers of this session have told already, so that nothing is asked twice. */
 export class FetchedConferences {
-  /** By list flag or access code: the parameters with which it was asked. */
+  /** The parameters with which each list or conference has been asked for, by list flag or access code. */
   readonly #told = new Map<string, Map<string, unknown>>();
 
   clear(): void {
@@ -56,7 +56,7 @@ export class FetchedConferences {
     }
   }
 
-  /** A greater number has told the smaller one, too. */
+  /** Whether an answer to this parameter value is there. One for a greater number, such as of occurrences, will do. */
   #covers(key: string, name: string, value: unknown): boolean {
     const told = this.#told.get(key)?.get(name);
     if (told === undefined) return false;

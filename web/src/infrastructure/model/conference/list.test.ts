@@ -29,7 +29,7 @@ afterEach(() => vi.useRealTimers());
 const told = () => heard.splice(0);
 const answer = (...elements: string[]) => `<ulvar_bix>${elements.join('')}</ulvar_bix>`;
 const REFUSAL = answer('<message type="error" code="2024"><text>Too many</text></message>');
-/** None of these says that a conference has gone. */
+/** Answers of which none says that a conference has been deleted. */
 const WORTHLESS = [REFUSAL, '', '<html><body>Log in</body></html>', '<ulvar_bix><conference id="c1"'];
 
 /** The conference "c1" has the access code "1". */
@@ -49,7 +49,7 @@ const sent = (action: string) =>
     .map(({ fields }) => fields)
     .splice(0);
 
-/** Answers when it is told to. */
+/** Holds back the answers to an action. The returned function sends the next one. */
 function hold(action: string) {
   const replies: Reply[] = [];
   session.answer(action, (_command, reply) => replies.push(reply));
@@ -182,7 +182,7 @@ test('one question tells what has become of those that no list names', () => {
   for (const text of [withRoster('c6', 'cy@uc'), own, element('c9', { length: -90 })]) push(text);
   wait(1);
   const asked: (string | undefined)[] = [];
-  /** What has gone after a new session's first load. The question is answered so, and something is pushed before that. */
+  /** Returns what is deleted after a new session's first load. `reply` answers the one question; `pushed` comes before it. */
   const reload = (reply: string, pushed = '') => {
     session.push('Initialize', '11.1.2b003', 'al@example.com');
     push(withRoster('c5', invited));
@@ -207,10 +207,10 @@ test('one question tells what has become of those that no list names', () => {
     withRoster('c6', 'cy@uc'),
     own.replace(invited, 'bo@uc'),
   ];
-  // Somebody has invited him to the eighth again.
+  // Somebody has invited him to "c8" again.
   expect(reload(answer(...uninvited, ...others), withRoster('c8', invited))).toEqual(['c1,c2 deleted']);
   expect(Object.keys(list.conference).join()).toBe('3,4,5,6,7,8,9');
-  // Whoever signs in next has others.
+  // The next user has other conferences.
   server.user.replace();
   expect([reload(answer()), Object.keys(list.conference)]).toEqual([[], ['5']]);
 });
@@ -256,13 +256,13 @@ test('what others change meanwhile is heard, whatever becomes of the own change'
     wait(6);
     return told();
   };
-  // The new conference is told by its own answer; an invitation is never that one.
+  // "c1" may be the new conference, which the answer will tell of. An invitation, such as "c2", is never that.
   expect(push('c1')).toEqual([]);
   expect(push('c2', 'source="invitation"')).toEqual(['c2 changed', 'c2 changed', 'c2 inactive']);
   expect(push('c2')).toEqual(['c2 changed', 'c2 changed']);
   reply(REFUSAL);
   wait(6);
-  // Without that answer it is what the server has pushed.
+  // After a refusal "c1" was somebody else's conference, and is taken as it was pushed.
   expect(told()).toEqual(['c1 changed', 'c1 changed', 'c1 inactive']);
 
   const held = list.conference['1'] as CConference;
@@ -276,7 +276,7 @@ test('what others change meanwhile is heard, whatever becomes of the own change'
   wait(1);
   reply(answer('<conference/>'));
   expect(answers).toEqual([[{ code: 2024, text: 'Too many' }], [{ text: 'Empty response from BIX' }], 0]);
-  // One push is the own change's, another is news.
+  // The first push during a change tells of that change itself, another one is news.
   for (const pushes of [1, 2]) {
     list.modify(held, () => {}, {});
     for (let count = 0; count < pushes; count++) expect(push('c1')).not.toContain('c1 changed');
@@ -284,7 +284,7 @@ test('what others change meanwhile is heard, whatever becomes of the own change'
     wait(6);
     expect(told().filter((event) => event === 'c1 changed').length).toBe(pushes === 1 ? 1 : 3);
   }
-  // One that goes before the answer comes doesn't come back with it.
+  // A conference that is deleted before the answer comes doesn't come back with it.
   list.modify(held, (result) => answers.push(result), {});
   session.push('DeleteConference', '1');
   wait(1);
@@ -312,7 +312,7 @@ test('a new conference is held even if nobody could be invited', () => {
   expect([created?.['roster'], created?.['vanity']]).toEqual(['', undefined]);
   expect(invited).toMatchObject({ vanity: '1', mod_vanity: '1', roster: 'cy@uc', send_roster_email: 'true' });
   expect(invited).toMatchObject({ create_callback: '1', disable_join_tones: '0' });
-  // Unless it has gone meanwhile.
+  // A new conference that is deleted meanwhile isn't held.
   list.schedule(plan, callback);
   wait(1);
   session.push('DeleteConference', '2');
@@ -357,7 +357,7 @@ test('a recording can get another name', () => {
   wait(1);
   expect(recordings.conference['1']).not.toBe(held);
   expect(sent('bix_recording')[0]).toMatchObject({ action: 'rename', action_vanity: '1', subject: 'New' });
-  // Each list knows its own.
+  // Each list drops only conferences of its own types.
   session.push('DeleteConference', '1');
   wait(1);
   expect([recordings.conference, told()]).toEqual([{}, []]);

@@ -32,9 +32,9 @@ type OnConference = (answer: ConferenceAnswer) => void;
 type OnList = (answer: CConferenceList | ConferenceErrors | undefined) => void;
 type Answer = ConferencingAnswer<XmlElement[]>;
 
-/** The table of a cache. */
+/** The cache's table for conferences. */
 const CACHED = 'conference';
-/** Marks a conference that has no access code yet. */
+/** Stands for the access code of a new conference, which has none yet. */
 const NEW = '';
 /** Seconds that an automatic conference for a presentation lasts. */
 const PRESENTATION_LENGTH = 21_600;
@@ -44,27 +44,27 @@ const PRESENTATION_LENGTH = 21_600;
  * or ends.
  */
 export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
-  /** By access code. */
+  /** The conferences by access code. */
   readonly conference = keyedRecord<CConference>();
   readonly conferenceById = keyedRecord<CConference>();
   readonly #server: CQORServer;
   readonly #cache: ObjectCache | undefined;
   readonly #types: ReadonlySet<string>;
-  /** One for each conference, however often its record is replaced: others follow it. */
+  /** Each conference's documents, by its id. A new record of the conference keeps the list, since others follow that. */
   readonly #documents = keyedRecord<CDocumentList>();
   readonly #profiles = new Profiles();
   readonly #fetched = new FetchedConferences();
-  /** The ids that a list has named: the next one names them too, unless they have been deleted or are over. */
+  /** The ids that a list of the server's has named. Its next list names them too, unless they were deleted or are over. */
   readonly #listed = new Set<string>();
-  /** The ids of which the server has told since the connection stands: whatever ends them now, it tells too. */
+  /** The ids of the conferences that the server has told of since the connection stands: it also tells when they are deleted. */
   readonly #told = new Set<string>();
   #isLoading = false;
   #waiting: (() => void)[] = [];
-  /** By access code whose own answer is under way: what the server has pushed meanwhile. */
+  /** What the server pushes of a conference while the answer to the user's own change is under way, by access code. */
   readonly #awaited = new Map<string, CConference[]>();
-  /** Whether the next pushed recording is asked for again: links for it have been ordered. */
+  /** Whether the next pushed recording is loaded in full, since the server has been told to do something with its video links. */
   #refetches = false;
-  /** The ids and access codes that the server has deleted, in order. */
+  /** The ids and access codes of the conferences that the server has deleted, in order. */
   readonly #deleted: string[] = [];
   readonly #activity = new Activity(
     () => Object.values(this.conference),
@@ -90,7 +90,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       const known = vanities.flatMap((vanity) => this.conference[vanity] ?? []);
       this.#takeAway(known.filter(({ type }) => this.#types.has(type)));
     };
-    // Whoever else hears it still finds the conferences.
+    // This step runs last: whoever else hears the message still finds the conferences.
     hear(this, server, { DeleteConference: onDelete }, { priority: 9 });
     server.user.onReplaced(this, () => this.#forgetUser());
   }
@@ -150,7 +150,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       if (!scheduled) callback(undefined);
       else if (roster && scheduled.vanity) {
         const onAnswer: OnConference = (answer) => {
-          // It exists, even if nobody could be invited.
+          // The conference exists, even if nobody could be invited.
           if (!(answer instanceof CConference)) this.#add(scheduled, undefined, since);
           callback(answer);
         };
@@ -160,7 +160,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     this.#change('bix_conf_schedule', request, callback, take, vanity ?? NEW);
   }
 
-  /** Changes the given fields of a conference, or the name of a recording. The callback gets 0 for what can't be read. */
+  /** Changes the given fields of a conference, or the name of a recording. The callback gets 0 when the answer can't be read. */
   @operation()
   modify(conf: CConference, callback: (answer: ConferenceAnswer | 0) => void, params?: object): void {
     const changes = plainValues(params ?? {});
@@ -172,7 +172,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     const request = { ...changes, mod_vanity: vanity, partial_update: 'true', ...DETAILS };
     const take = (element: XmlElement, since: number) => {
       const { roster } = changes;
-      // A record keeps the invitees that it has, and the answer may not name the new ones.
+      // Loading keeps the invitees that a record has, and the answer may not name the new ones.
       if (roster !== undefined) conf.roster = undefined;
       const isRead = conf.loadFromXML(element);
       if (roster !== undefined) conf.roster ??= String(roster);
@@ -193,7 +193,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     const request = { delete_vanity: joinList(vanities), send_roster_email: no_email ? 0 : 1, settings: 'none' };
     this.#ask('bix_conf_delete', request, (answer) => {
       const { outcome } = answer;
-      // A page in place of the answer says nothing of them.
+      // A web page in place of the answer doesn't say that the conferences are deleted.
       const isAnswered = outcome !== 'unanswered' && (outcome !== 'empty' || answer.isWhole);
       if (!isAnswered) callback?.([{ text: 'Empty XML' }]);
       else callback?.(outcome === 'failed' ? answer.errors : []);
@@ -216,7 +216,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   /** False without a cache. */
   restoreFromCache(callback?: (failed?: boolean) => void, sendEvents?: boolean): boolean {
     const add = this.#server.user.whileCurrent((conference: CConference) => {
-      // All lists share one table.
+      // All conference lists share one table.
       if (this.#types.has(conference.type)) this.conference[conference.vanity ?? ''] ??= conference;
     });
     const onDone = this.#server.user.whileCurrent((failed?: boolean) => {
@@ -286,7 +286,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     };
   }
 
-  /** What has been deleted while nobody could hear of it is missing in the list. */
+  /** Takes away what is missing in the server's list: it was deleted while nobody could hear of that. */
   #takeAwayUnlisted(named: ReadonlyMap<string, XmlElement>): void {
     const isMissing = ({ id = '' }: CConference) => this.#listed.has(id) && !named.has(id);
     this.#takeAway(this.#untold.filter(isMissing));
@@ -294,8 +294,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /**
-   * No list need name a conference that was pushed, or that the user has looked for by its access code. One question tells
-   * which of them there still are, and whether he is still invited.
+   * The server's lists may lack a conference that was pushed, or that the user has looked for by its access code. One request
+   * asks which of these still exist, and whether he is still invited.
    */
   #askForUntold(): void {
     const asked = this.#untold.filter(({ vanity }) => vanity && vanity !== 'null');
@@ -317,13 +317,13 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     return Object.values(this.conference).filter((conference) => this.#isUntold(conference));
   }
 
-  /** Whether it may have gone while nobody could hear of it. What is over stays as it is. */
+  /** Whether a conference may have been deleted while nobody could hear of that. One that is over stays as it is. */
   #isUntold(conference: CConference): boolean {
     const { id = '', time } = conference;
     return this.conferenceById[id] === conference && !this.#told.has(id) && !time.isExpired();
   }
 
-  /** Whoever was never invited has found it by himself, or was called into it. */
+  /** Whether the user is invited no longer. If he never was, he has found the conference by himself or was called into it. */
   #isUninvited({ owner, roster }: CConference, element: XmlElement): boolean {
     const [invitees] = find('roster', element);
     if (!invitees || this.#server.settings.isOwnUser(owner)) return false;
@@ -342,7 +342,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     callback(this);
   }
 
-  /** Lets the next one in the queue load, when nobody does. */
+  /** Starts the next waiting load, unless one is running. */
   #loadNext(): void {
     if (this.#isLoading || !this.#waiting.length) return;
     setTimeout(
@@ -363,7 +363,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     });
   }
 
-  /** Whoever has been dropped from a meeting may still have an entry. */
+  /** Whether the invitees include the user. If he has been dropped from the meeting he may still have an entry. */
   #isInvited(roster: string | undefined): boolean {
     return splitList(roster).some((entry) => {
       const [userid, ...flags] = entry.split(':');
@@ -378,8 +378,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 
   /**
-   * Sends a change, and hands on the description of the conference that comes back. The server pushes it too, which is
-   * then old news. Whatever else it has pushed meanwhile is taken after the answer.
+   * Sends a change, and hands the answer's description of the conference to `take`. The server also pushes that description,
+   * which is then left out. What else it has pushed of the conference meanwhile is taken after the answer.
    */
   #change(
     action: string,
@@ -443,7 +443,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
       this.dispatch('onConfDeleted', [[known]]);
       this.#drop(known);
     }
-    // The access code of one that has gone can be given to another.
+    // The access code of a deleted conference can be given to another one.
     const namesake = this.conference[vanity];
     if (namesake && namesake.id !== id) this.#takeAway([namesake]);
     this.#told.add(id);
@@ -463,7 +463,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     this.#cache?.remove(CACHED, conference);
   }
 
-  /** The server has deleted the conferences. */
+  /** Removes conferences that the server has deleted. */
   #takeAway(conferences: CConference[]): void {
     if (conferences.length) this.dispatch('onConfDeleted', [conferences]);
     for (const conference of conferences) {
@@ -473,13 +473,14 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     }
   }
 
-  /** Nobody follows the documents of a conference that isn't in the list. */
+  /** Stops following a conference's documents, unless the conference is in the list. */
   #leaveDocuments({ id = '' }: CConference): void {
     if (this.conferenceById[id]) return;
     this.#documents[id]?.unsubscribeAll();
     delete this.#documents[id];
   }
 
+  /** Whether the server has deleted a conference since the list of deleted ones had the length `since`. */
   #isDeleted({ id = '', vanity = '' }: CConference, since: number): boolean {
     return this.#deleted.slice(since).some((key) => key === id || key === vanity);
   }
@@ -513,7 +514,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 }
 
-/** The conferences in a whole answer, by id. Any other says nothing of those that it doesn't name. */
+/** The conferences in a whole answer, by id; undefined for any other, which doesn't show that a conference is missing. */
 function namedIn(answer: Answer): Map<string, XmlElement> | undefined {
   if (answer.outcome !== 'data' && !(answer.outcome === 'empty' && answer.isWhole)) return undefined;
   const elements = answer.outcome === 'data' ? answer.data : [];
@@ -525,7 +526,7 @@ function errorsOf(answer: Answer): ConferenceErrors {
   return [{ text: `${answer.outcome === 'unanswered' ? 'No' : 'Empty'} response from BIX` }];
 }
 
-/** The server makes a conference for each presentation, and names it so. */
+/** Whether the server has made the conference for a presentation: it gives such conferences these subjects. */
 function isForPresentation({ subject = '', time, documents }: CConference): boolean {
   return (
     /Presentation on |Présentation le /.test(subject) &&
@@ -536,7 +537,7 @@ function isForPresentation({ subject = '', time, documents }: CConference): bool
   );
 }
 
-/** What a form can hold of a record. */
+/** The members of a record that a form can hold. */
 function plainValues(record: object): CommandArguments {
   const isPlain = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value);
   return Object.fromEntries(Object.entries(record).filter(([, value]) => isPlain(value)));

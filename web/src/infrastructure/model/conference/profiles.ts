@@ -49,7 +49,7 @@ const PROFILES: Readonly<Record<string, ProfileFlags>> = {
   },
 };
 
-/** Where a conference shows a flag that it is created with under another name. */
+/** The flags that a conference is created with, but shows under another name. */
 const SHOWN_AS: Readonly<Record<string, string>> = { create_callback: 'has_web_link' };
 
 /** A profile must have more than this share of its flags in common with a conference. */
@@ -82,7 +82,7 @@ export class Profiles {
     return best;
   }
 
-  /** Gives a conference the options of a profile. Those of the profile that an existing one has go. */
+  /** Gives a conference the options of a profile. An existing conference loses those of its earlier profile. */
   apply(name: string, conference: { vanity?: string }): void {
     const flags = this.#flags.get(name);
     if (!flags) return;

@@ -5,7 +5,7 @@ import { CRecurrence, type RecurrenceParameters } from './recurrence';
 vi.stubEnv('TZ', 'Europe/Paris');
 afterAll(() => void vi.unstubAllEnvs());
 
-/** The local time of "2024-03-29 02:30". */
+/** Reads a local time such as "2024-03-29 02:30". */
 const at = (text: string) => new Date(text.replace(' ', 'T'));
 const local = (date: Date | undefined) =>
   date &&

@@ -49,7 +49,7 @@ export class CRecurrence {
   #starts: Iterator<Date> = [][Symbol.iterator]();
   #cursor?: Date;
 
-  /** Another rule gives a copy, whose cursor stands on the first occurrence. */
+  /** Given another rule, makes a copy of it, whose cursor stands on the first occurrence. */
   constructor(parameters?: RecurrenceParameters) {
     if (parameters) this.set(parameters);
   }
@@ -81,7 +81,7 @@ export class CRecurrence {
     this.next();
   }
 
-  /** Moves the cursor on. False when it has left the rule. */
+  /** Moves the cursor to the next occurrence. False when that isn't before the end of the rule, or when there is none. */
   next(): boolean {
     const { done, value } = this.#starts.next();
     if (done) return false;
@@ -120,7 +120,7 @@ export class CRecurrence {
     return undefined;
   }
 
-  /** The start of the last occurrence that has begun by the date; none before there were any, nor as the first begins. */
+  /** The start of the last occurrence that has begun by the date; undefined up to the moment at which the first one begins. */
   previousFrom(date: Date): Date | undefined {
     let previous: Date | undefined;
     for (const start of this.#startsWithin()) {
@@ -143,7 +143,7 @@ export class CRecurrence {
     return this.isActiveOnUTC(date.getTime() / 1000);
   }
 
-  /** Ends the rule with the start of that occurrence, or `max_duration` milliseconds after its own start if that is earlier. */
+  /** Ends the rule at the start of its `num`th occurrence, or `max_duration` milliseconds after its start if that is earlier. */
   setNumOccurrences(num: number | string, max_duration: number): boolean {
     const count = integer(num);
     if (!count || !this.start) return false;
@@ -172,7 +172,7 @@ export class CRecurrence {
     }
   }
 
-  /** Goes on for ever. Each date is counted from the start: a change to summer time moves only what falls into its gap. */
+  /** Every start, without an end. Each is counted from the first: summer time moves only one that falls into its gap. */
   *#allStarts(): Generator<Date, void> {
     const { start, interval } = this;
     if (!start) return;
@@ -192,7 +192,7 @@ export class CRecurrence {
         let next = on(date < day ? month + 1 : month, date);
         for (;;) {
           yield next;
-          // A date that fell into the next month goes on from there.
+          // When a date has fallen into the next month, the interval is counted from that month.
           next = on(12 * (next.getFullYear() - year) + next.getMonth() + interval, date);
         }
       }

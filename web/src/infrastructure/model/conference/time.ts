@@ -74,7 +74,7 @@ export class CConferenceTime extends CBixTime {
     });
   }
 
-  /** In seconds; between calendar dates in milliseconds. */
+  /** The length of the window in seconds; between calendar dates in milliseconds. */
   getDeltaTime(): number {
     const [start, end] = this.#window() ?? [0, 0];
     return (end - start) * (this.validMode === 'date' ? 1000 : 1);
@@ -117,7 +117,7 @@ export class CConferenceTime extends CBixTime {
     const rule: XmlRecord | undefined = conference.recurrence;
     if (!rule) return;
     this.recur_pattern = rule.$attr?.['pattern'];
-    // From 1 for Sunday on.
+    // The server numbers the days from 1, which is Sunday.
     const days = listOf(rule.day).map(({ $text }) => integer($text));
     const occurrences = listOf(rule.occurrence).map(({ $attr }) => ({
       start: integer($attr?.['start_utc']) ?? 0,
@@ -151,7 +151,7 @@ export class CConferenceTime extends CBixTime {
     }
   }
 
-  /** The server tells no time before the user has signed in. */
+  /** Seconds since 1970 UTC. Before the user has signed in the server tells no time, and the phone's clock counts. */
   #now(): number {
     return this.#server?.settings.getServerTime() || Date.now() / 1000;
   }
