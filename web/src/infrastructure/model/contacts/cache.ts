@@ -1,7 +1,7 @@
 import type { ObjectCache } from '../../storage';
 import { CGroup, CUser } from './user';
 
-/** What was restored and has not been heard of since: the group itself, and users in it. */
+/** What the server has yet to confirm of a group: the group itself, and users in it. */
 interface Unconfirmed {
   isGroup: boolean;
   readonly users: Set<CUser>;
@@ -58,7 +58,7 @@ export class ContactCache {
     return true;
   }
 
-  /** Counts until the server has sent its list, unless that confirms it: here and below. */
+  /** Keeps a group only if the server's list will name it; `awaitUser` does so with a user in a group. */
   awaitGroup(name: string): void {
     this.#in(name).isGroup = true;
   }
@@ -67,7 +67,7 @@ export class ContactCache {
     this.#in(group).users.add(user);
   }
 
-  /** Gives what hasn't been heard of until now, once. */
+  /** Returns what the server hasn't confirmed, and forgets it. */
   takeUnconfirmed(): [group: string, unconfirmed: Unconfirmed][] {
     const unconfirmed = [...this.#unconfirmed];
     this.#unconfirmed.clear();

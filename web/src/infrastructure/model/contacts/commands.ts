@@ -73,14 +73,14 @@ export class ContactCommands extends FavouritesTable {
     if (source === 'qad') this.#send('modify_group', { group: name, new_group: newName });
   }
 
-  /** Asks after somebody. What the server answers goes into the record, unless he is a member. */
+  /** Asks for somebody's presence. What the server tells goes into this record, or into a member's own one. */
   requestPresence(user: CUser): void {
     const { userid = '' } = user;
     this.addTempUser(userid, user);
     this.#send('get_buddy_presence', { buddyid: userid });
   }
 
-  /** With a number of seconds the server goes on telling for so long. */
+  /** Asks for somebody's presence. The server goes on telling it for `expires` seconds. */
   requestPresenceByUserId(userid: string, expires = 0): void {
     if (!this.getTempUser(userid)) this.addTempUser(userid, new CUser(userid));
     this.#send('get_buddy_presence', { buddyid: userid, expires: Math.max(expires, 0) });
@@ -91,7 +91,7 @@ export class ContactCommands extends FavouritesTable {
   }
 }
 
-/** Only the server's own records, each with its group: that of the same place, or the first. */
+/** The users whom the session server keeps, each with his group's name: `groups` has one for each user, or one for all. */
 function inGroups<T extends { readonly source?: string }>(
   users: readonly T[],
   groups: readonly (CGroup | undefined)[] = [],

@@ -6,9 +6,9 @@ import { fill } from '../fill';
 import { CGroup, CUser, DEFAULT_GROUP } from './user';
 import { UserRecords } from './userRecords';
 
-/** A contact's details as the store keeps them between sessions. Whoever writes one may add members of his own. */
+/** A contact's details as the store keeps them between sessions. Whoever stores a record may add other members. */
 export interface FavouriteRecord {
-  /** A speed dial's is its number. */
+  /** A speed dial's user id is its number. */
   readonly userid: string;
   readonly phoneNumber?: string;
   readonly firstName?: string;
@@ -24,7 +24,7 @@ export interface FavouriteRecord {
   readonly type?: string;
 }
 
-/** From a user's field to the record's. */
+/** The user's fields that are stored, and the name of each in the record. */
 const FIELDS = {
   officePhone: 'phoneNumber',
   firstName: 'firstName',
@@ -58,7 +58,7 @@ export class FavouritesTable extends UserRecords {
     this.#table = `QOR_Contacts_FavouritesTable_${server}_${username}`;
   }
 
-  /** None until somebody signs in. Then nothing is stored either. */
+  /** Undefined until somebody signs in. Nothing is stored before that. */
   getStorageTableNameOfFavourites(): string | undefined {
     return this.#table;
   }
@@ -163,7 +163,7 @@ export class FavouritesTable extends UserRecords {
     });
   }
 
-  /** Completes a member whom the server has announced with what is stored of him, and the other way round. */
+  /** Completes a contact whom the server has announced by what is stored of him, and the stored record by what he has. */
   protected mergeStoredDetails(user: CUser): void {
     const { userid = '' } = user;
     this.#read(userid, (record) => {
@@ -184,7 +184,7 @@ export class FavouritesTable extends UserRecords {
 
   #merge(user: CUser, record: FavouriteRecord): void {
     const { userid, type } = record;
-    // The server may have told meanwhile that he has given his number up.
+    // The server may have told meanwhile that the contact has no number any more.
     const isNumberTold = Object.hasOwn(user.zukData, 'officePhone');
     const stored = isNumberTold ? { ...record, phoneNumber: undefined } : record;
     if (fill(user, detailsOf(stored), { missing: DETAILS }).includes('email')) this.speedDialChanged(user);
@@ -212,7 +212,7 @@ export class FavouritesTable extends UserRecords {
     this.dispatch('onUserChange', [user, undefined, { updateType: 'localStorage', isFavourite: true }]);
   }
 
-  /** Gives nothing when nothing is stored of him. */
+  /** Reads what is stored of a user. `take` gets undefined when there is nothing. */
   #read(userid: string, take: (record: FavouriteRecord | undefined) => void): void {
     const step = this.later(take);
     if (!this.#table) step(undefined);
@@ -242,7 +242,7 @@ export class FavouritesTable extends UserRecords {
     if (this.#store && this.#table) step(this.#store, this.#table);
   }
 
-  /** The store may answer when another user has signed in. */
+  /** The store may answer after another user has signed in: the step doesn't run then. */
   protected later<A extends unknown[]>(step: (...args: A) => void): (...args: A) => void {
     const take = continued(this, step);
     return this.#user?.whileCurrent(take) ?? take;

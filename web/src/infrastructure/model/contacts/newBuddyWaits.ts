@@ -1,7 +1,7 @@
 /** Milliseconds. */
 const LONGEST_WAIT = 5000;
 
-/** What the server tells of somebody who was asked after: each comes in a message of its own. */
+/** The three messages in which the server tells of somebody whose presence was asked for. */
 export type UpdateKind = 'update' | 'presence' | 'data';
 const ALL_KINDS = 3;
 
@@ -10,7 +10,7 @@ interface Wait {
   readonly timer: ReturnType<typeof setTimeout>;
 }
 
-/** Holds requests of people back until the server has told who they are, or doesn't tell more. */
+/** Holds back people's requests to have the user in their lists, until the server has told who they are, or has had its time. */
 export class NewBuddyWaits {
   readonly #waits = new Map<string, Wait>();
   readonly #end: (userid: string) => void;
@@ -19,14 +19,14 @@ export class NewBuddyWaits {
     this.#end = end;
   }
 
-  /** A second request of the same person ends with the first one's time. */
+  /** Begins to hold a request back. A second one of the same person doesn't prolong the first one's time. */
   open(userid: string): void {
     const key = userid.toLowerCase();
     const timer = this.#waits.get(key)?.timer ?? setTimeout(() => this.#finish(userid), LONGEST_WAIT);
     this.#waits.set(key, { kinds: new Set(), timer });
   }
 
-  /** Takes note of what has been told. False when nobody waits for it. */
+  /** Takes note of a message about somebody. False when no request of his is held back. */
   hear(userid: string, kind: UpdateKind): boolean {
     const wait = this.#waits.get(userid.toLowerCase());
     if (!wait) return false;

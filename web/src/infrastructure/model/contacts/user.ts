@@ -11,7 +11,7 @@ type BuddyType = 'contact' | 'speed_dial' | 'external' | (string & {});
 /** The type that a new contact is announced to the server with. */
 export type NewBuddyType = 'user' | 'phone' | 'external';
 
-/** Buddy data that goes into the user's own fields. */
+/** The server's names for data that have a field of their own in the user's record, and these fields. */
 const FIELDS = {
   loginName: 'loginName',
   firstName: 'firstName',
@@ -22,7 +22,7 @@ const FIELDS = {
   collaborationId: 'collaborationId',
 } as const;
 
-/** The names that some servers give the same data. They only fill what is empty. */
+/** Other names that directories give these data. What comes under them only fills fields that are empty. */
 const OTHER_NAMES = { TELEPHONENUMBER: 'officePhone', LOGIN: 'loginName', SN: 'name', GIVENNAME: 'firstName' } as const;
 type Entries<T> = [keyof T, T[keyof T]][];
 
@@ -30,7 +30,7 @@ let lastId = 0;
 
 /** A person as the session server knows him: a contact, a member of a conversation, or the signed-in user. */
 export class CUser {
-  /** No other record of this run has it. */
+  /** No other record has this number, until the app is started anew. */
   readonly uniqueId = ++lastId;
   displayName = '';
   /** Only records of the source "qad", the session server, are ever sent to it. */
@@ -63,7 +63,7 @@ export class CUser {
   declare dialableCompanyMobile?: string;
 
   constructor(
-    /** His address; a speed dial's is its number. */
+    /** The person's address; for a speed dial its number. */
     public userid?: string,
     public alias?: string,
     public type?: BuddyType,
@@ -105,7 +105,7 @@ export class CUser {
     return this.type === 'external' && this.alias ? splitAlias(this.alias) : { alias: this.alias };
   }
 
-  /** Takes what `UpdateBuddy` tells. True when something changed: an alias with a character reference always does. */
+  /** Takes what `UpdateBuddy` tells. True when something has changed; an alias with a character reference always counts so. */
   updateBuddy(userid: string, presence = '', alias = '', attributes = ''): boolean {
     const changed = (this.alias ?? '') !== alias || this.presence.simple !== presence || this.attributes !== attributes;
     this.userid = userid;
@@ -153,11 +153,11 @@ export class CUser {
       [firstName, name].filter(Boolean).join(' ') ||
       textOf(loginName) ||
       hint ||
-      // A guest has but his name.
+      // A guest's id is his name and a made-up domain, which isn't shown.
       (userid.endsWith('.temp') ? (userid.split('@', 1)[0] as string) : userid);
   }
 
-  /** Him again, in no group and in no conversation. */
+  /** A copy of the person's record, in no group and in no conversation. */
   copy(): CUser {
     const copy = new CUser(this.userid, this.alias, this.type, this.source);
     for (const [name, value] of Object.entries(this)) {

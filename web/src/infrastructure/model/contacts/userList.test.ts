@@ -117,7 +117,7 @@ describe('with a server that keeps the contacts', () => {
     push('UpdateBuddy', 'z@y.org', '', 'Ze [tel:80]');
     expect(list.usersByOfficePhone['80']?.userid).toBe('z@y.org');
     list.deleteUserLocal({ userid: 'z@y.org' });
-    // Others file him under further numbers; all of them go with him.
+    // Other files may enter a contact under further numbers, which all go with him.
     const taxi = list.getUser('+4930') as CUser;
     list.usersByOfficePhone['99'] = taxi;
     list.deleteUsers([taxi]);
@@ -200,7 +200,7 @@ test('an unchanged contact and a stranger are told of all the same', () => {
   ]);
   expect(push('UpdateBuddyData', 'y@uc', 'wuz', 'name=Y')).toEqual([]);
   expect(push('AddPresenceFilters', 'BO@uc', '_user=hide')).toEqual([['onPresenceFiltersChange', 'bo@uc']]);
-  // Other spellings are the same person, and an empty group is none.
+  // An id in another spelling is the same person, and an empty group name means no group.
   expect(push('DeleteBuddy', 'BO@UC', '')).toEqual([['onUserDelete', 'bo@uc', 'none']]);
   expect(list.users).toEqual({});
 });

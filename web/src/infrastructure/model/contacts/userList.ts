@@ -50,7 +50,7 @@ export class CUserList extends ContactCommands {
     });
   }
 
-  // What changes here only
+  // Changes that the server doesn't hear of
 
   /** Takes a user out of a group, and out of the list when he was in no other one. False when he is no member. */
   deleteUserLocal({ userid }: Pick<CUser, 'userid'>, groupName?: string): boolean {
@@ -76,7 +76,7 @@ export class CUserList extends ContactCommands {
     return PHONE_MARK;
   }
 
-  /** The contacts' table is named at each login, and read then. */
+  /** Does nothing: the contacts' table is named and read at each login. */
   initLocalStorage(_purge?: unknown): void {}
 
   /** False when there is no cache. Whomever the server has announced already stays as he is. */
@@ -202,7 +202,7 @@ export class CUserList extends ContactCommands {
     this.#cache.saveUser(user);
   }
 
-  /** Without a group he leaves all of them. An empty name is none, unless he is in a group of that name. */
+  /** Without a group the contact leaves all of his. "" means no group, too, unless he is in a group of that name. */
   #onDeleteBuddy(userid: string, group?: string): void {
     const user = this.getUser(userid);
     if (!user) return;
@@ -222,17 +222,17 @@ export class CUserList extends ContactCommands {
     this.dispatch('onUserDelete', [user, left.at(-1) ?? groups.at(-1) ?? '']);
   }
 
-  /** A new session begins with the server's list. */
+  /** A new session begins with the server's list, which must confirm all groups and contacts. */
   #awaitAll(): void {
     for (const name of Object.keys(this.groups)) this.#cache.awaitGroup(name);
     for (const user of Object.values(this.users)) {
       const names = Object.keys(user.groups);
-      // His only group may have been deleted.
+      // A contact whose only group was deleted is in none.
       for (const name of names.length ? names : ['']) this.#cache.awaitUser(user, name);
     }
   }
 
-  /** The server has sent its list. Whatever else was known, or only restored, has gone there meanwhile. */
+  /** Once the server has sent its list, drops the groups and contacts that aren't in it: they were deleted meanwhile. */
   #dropUnconfirmed(): void {
     for (const [name, { isGroup, users }] of this.#cache.takeUnconfirmed()) {
       if (isGroup) this.#deleteGroup(name);
@@ -277,7 +277,7 @@ export class CUserList extends ContactCommands {
     });
   }
 
-  /** An external contact who has no number but that in his alias is found by the new one afterwards. */
+  /** Lets `take` change a contact's alias. If his only number is the one in the alias, he is found by the new one afterwards. */
   #followAlias<T>(user: CUser, take: () => T): T {
     const { loginName, officePhone } = user;
     const isInAlias = officePhone === user.extractPhoneOfExternalUser();
@@ -289,7 +289,7 @@ export class CUserList extends ContactCommands {
     return result;
   }
 
-  /** Lets the user's record take what a message tells. True when it changed, and he is a member, and everybody was told. */
+  /** Lets the user's record take what a message tells. True when that has changed a member, and the change was announced. */
   #update(
     userid: string,
     kind: UpdateKind,
@@ -300,7 +300,7 @@ export class CUserList extends ContactCommands {
     const user = member ?? this.getTempUser(userid);
     if (!user) return false;
     const changed = take(user);
-    // Whoever waits for him hears of him at its end.
+    // While a request of his is held back the changes aren't announced: the request brings them.
     const isTold = !this.#waits.hear(userid, kind) && changed;
     if (isTold) this.dispatch('onUserChange', [user, undefined, { updateType, isFavourite: !!member }]);
     return isTold && !!member;

@@ -10,7 +10,7 @@ export interface UserChange {
   readonly isFavourite: boolean;
 }
 
-/** What the server tells of a user whose record told nothing new, or of whom there is none. */
+/** What the server tells of a user who isn't in the list, or of whom nothing in his record has changed. */
 export type NonBuddyChange =
   | {
       readonly userid: string;
@@ -29,13 +29,13 @@ const EVENTS = {
   onUserDelete: event<[user: CUser, group: string]>(),
   onPresenceFiltersChange: event<[CUser]>(),
   onResetLists: event(),
-  /** Somebody wants to have the signed-in user in his list. Without the second argument nothing is known of him. */
+  /** Somebody wants to have the signed-in user in his list. Without the second argument nothing is known of that person. */
   onNewBuddyRequest: event<[user: CUser, known?: { readonly isFavourite: boolean }]>(),
   onNonBuddyChange: event<[NonBuddyChange]>(),
   onError: event<[id: Value, params: object]>(),
 };
 
-/** Users by id. Each stands under the server's spelling, and is found in any. */
+/** Users by id. Each stands under the server's spelling of the id, and is found by any spelling. */
 class UsersById {
   readonly all = keyedRecord<CUser>();
   readonly #spellings = new Map<string, string>();
@@ -71,9 +71,9 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
   readonly users: Readonly<Record<string, CUser>> = this.#members.all;
   readonly usersByLoginName = keyedRecord<CUser>();
   readonly usersByOfficePhone = keyedRecord<CUser>();
-  /** Those who are no members, but were asked after. */
+  /** People who are no members, but whose presence was asked for. */
   readonly tempUsers: Readonly<Record<string, CUser>> = this.#temporary.all;
-  /** The speed dials by their addresses in lower case, while nothing has changed since they were looked for. */
+  /** The speed dials by their addresses in lower case; undefined when one may have changed since they were gathered. */
   #speedDials: Map<string, CUser> | undefined;
 
   constructor() {
@@ -92,7 +92,7 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
     return this.#temporary.get(userid ?? '');
   }
 
-  /** The speed dial with an address in any spelling. Of two the later one counts. */
+  /** The speed dial with an address in any spelling. Of two with the same address the later one counts. */
   getSpeedDial(email: string): CUser | undefined {
     this.#speedDials ??= new Map(
       Object.values(this.users)
@@ -117,7 +117,7 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
     this.groups[group.name] ??= group;
   }
 
-  /** A member has come, gone or got another address. */
+  /** Must be called when a member has come, gone or got another address. */
   protected speedDialChanged({ type }: CUser): void {
     if (type === 'speed_dial') this.#speedDials = undefined;
   }
@@ -138,7 +138,7 @@ export class UserRecords extends CEventDispatcher<typeof EVENTS> {
     }
   }
 
-  /** Others file members under further numbers. */
+  /** Removes a member, and each number that leads to him: other files add further numbers to the index. */
   protected removeMember(user: CUser): void {
     this.#members.remove(user.userid ?? '');
     this.speedDialChanged(user);

@@ -3,7 +3,7 @@ import type { SerializeRecord } from '../../storage/serialize';
 
 const IMAGE = /\.(?:jpe?g|png|bmp|gif)/i;
 const IMAGE_NAME = /\.(?:jpe?g|png|bmp|gif)$/i;
-/** What will be shown as images once it is converted. The server's ids have small letters then. */
+/** The ids of documents that are shown as images once they are converted. The server writes these ids in small letters. */
 const SHOWN_AS_IMAGES = /\.(?:pptx?|pdf|jpe?g|png|bmp|gif)$/;
 
 /** A file, a poll or a whiteboard of a conversation or a conference, with its addresses on the server. */
@@ -17,11 +17,11 @@ export class CDocument {
   /** The number of page images. */
   pages = 0;
   curPage = -1;
-  /** The file name of that page's image. */
+  /** The file name of the current page's image. */
   curPageName: string | undefined;
   /** "ready" once the pages exist. */
   status: string | undefined;
-  /** A text once the server has told one. */
+  /** The number 0 until the server has told a code, which is a text. */
   errorCode: string | number = 0;
   /** The file name of the original, where the server has kept it. */
   original: string | undefined;
@@ -31,7 +31,7 @@ export class CDocument {
   /** What was drawn, by page. */
   readonly annotation: string[] = [];
   updatedBy: string | undefined;
-  /** The set that it belongs to. */
+  /** The id of the set of documents that this one belongs to. */
   readonly #docsId: string;
 
   constructor(docsId: string | undefined) {
@@ -47,7 +47,7 @@ export class CDocument {
     return `/slides/${this.#docsId}/${this.id}/`;
   }
 
-  /** None when the server hasn't kept the original. */
+  /** The address of the original file; undefined when the server hasn't kept that. */
   getDownloadUrl(): string | undefined {
     if (!this.original) return undefined;
     const folder = this.type === 'attachment' ? this.#docsId : `${this.#docsId}/${this.id}`;
@@ -55,14 +55,14 @@ export class CDocument {
     return `/cgi-bin/buddies_download?path=${path}&name=${encodeValue(this.name ?? '')}`;
   }
 
-  /** Width and format ask the server for other images; they aren't kept. */
+  /** The address of the page images. A width and a format ask the server for such images, and aren't kept in `urlPattern`. */
   createUrlPattern(width?: number | string, imageFormat?: string): string {
     this.urlPattern ??= this.getBaseUrl() + this.#pageFiles();
     const query = [width && `w=${width}`, imageFormat && `fmt=${imageFormat}`].filter(Boolean).join('&');
     return query ? `${this.urlPattern}?${query}` : this.urlPattern;
   }
 
-  /** The image of that page, or of the one that is shown now. */
+  /** The file name of a page's image; without `page`, of the one shown. If there is none it is "", or undefined with `imgOnly`. */
   getUrl(imgOnly?: boolean, page?: number): string | undefined {
     if (page) {
       if (page <= this.pages) return `${page}.png`;

@@ -137,7 +137,7 @@ describe('a list', () => {
     list.refresh();
     add('d3');
     wait(20);
-    // Somebody else has told of it by now.
+    // The deletion of "d4" has been told elsewhere.
     list.forget('d4');
     heard = [];
     wait(20);

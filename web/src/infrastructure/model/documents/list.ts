@@ -14,16 +14,16 @@ import { readUploadAnswer, type UploadOptions, type UploadResult, uploadTypeOf }
 const EVENTS = {
   onDocumentUpdate: event<[document: CDocument]>(),
   onDocumentDelete: event<[document: CDocument]>(),
-  /** Without a document the presentation has ended. */
+  /** Another page is shown. Without a document the presentation has ended. */
   onPageChange: event<[document: CDocument | undefined, docsId: string]>(),
-  /** "add", "get" or "clear", and "bad_data" for a text that can't be read. */
+  /** Drawings on the page that is shown. `action` is "add", "get" or "clear", or "bad_data" for a text that can't be read. */
   onAnnotationUpdate: event<[action: string, document: CDocument, page: number, drawn: unknown[]]>(),
   onPresenterChanged: event<[amIPresenter: boolean, presenter: string]>(),
 };
 
 const KINDS = ['document', 'attachment', 'poll', 'whiteboard'];
 const UPLOAD = 'buddies_attach';
-/** Milliseconds for the server to announce the documents once it has taken that. */
+/** Milliseconds within which the server announces the documents, once it has answered to the request for them. */
 const ANNOUNCING = 30_000;
 
 /** The documents of a conversation or a conference, which of them is presented, and by whom. */
@@ -39,15 +39,15 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   laserOwner: string | undefined;
   /** Set while nobody knows whether a presentation has lived through a break of the connection. */
   presentationWasOnBeforeDisconnection: boolean | undefined;
-  /** After a break of the connection: those of before, any of which may have been deleted meanwhile. */
+  /** The documents from before a break of the connection, by id. Any of them may have been deleted during the break. */
   #doubtful: KeyedRecord<CDocument> | undefined;
-  /** Another one begins with each refresh, and with each break. */
+  /** A refresh, until the server has announced the documents. Another refresh ends the wait for that, and so does a break. */
   readonly #refreshing = new Undertaking();
   readonly #callid: string;
   readonly #server: CQORServer;
   readonly #pendingMembers: KeyedRecord<{ readonly userid?: string }>;
 
-  /** A conversation tells which of its members the messages don't reach yet: a change of page invites them. */
+  /** `pendingMembers` are a conversation's members whom no message reaches yet: a change of page invites them. */
   constructor(callid: string, server: CQORServer, pendingMembers: KeyedRecord<{ readonly userid?: string }> = {}) {
     super(EVENTS);
     this.#callid = callid;
@@ -66,7 +66,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
           this.dispatch('onDocumentUpdate', [document]);
         },
         UpdatePresentation: (_callid, docsId, serverName, id, page, pageName, hasWhiteboard, updatedBy, name) => {
-          // The end of a presentation may name no set, and the next one needs it.
+          // The end of a presentation may come without the id of the set, which the next presentation needs.
           this.docsId = docsId || this.docsId;
           this.currentDocId = id;
           if (!id) {
@@ -104,7 +104,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
 
   /**
    * Has the server announce the documents again; of a conference, named by its access code, only its presentation. `done`
-   * runs once it has taken that.
+   * runs at the answer, before the documents are there.
    */
   @operation()
   refresh(vanity?: string, done?: () => void): void {
@@ -122,15 +122,15 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     });
   }
 
-  /** The connection is broken: what is deleted meanwhile the server won't announce. The next refresh shows it. */
+  /** Must be called when the connection breaks: the next refresh then shows which documents were deleted during the break. */
   @operation()
   doubt(): void {
-    // The description of a conference may replace them before that.
+    // The description of a conference may replace the documents before the refresh.
     this.#doubtful = Object.assign(this.#doubtful ?? keyedRecord(), this.docs);
     this.#refreshing.begin();
   }
 
-  /** Somebody else has told that one is deleted. */
+  /** Drops a document without announcing that: the caller knows already that it is deleted. */
   forget(id: string): void {
     delete this.docs[id];
     delete this.#doubtful?.[id];
@@ -208,7 +208,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     if (ids.length) this.#send('delete_document', { id: joinList(ids), callid: this.#callid });
   }
 
-  /** Gives one result for one file, and a list for several. They may come as a browser's field has them. */
+  /** The callback gets one result for one file, and a list for several. The files may be those of a browser's input field. */
   upload(
     files: File | ArrayLike<File>,
     owner: string | undefined,
@@ -264,7 +264,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     return readUploadAnswer(text);
   }
 
-  /** Takes the documents that the conferencing interface tells of a conference, which is none the worse without them. */
+  /** Takes a conference's documents, as the conferencing interface tells them. If they can't be read it is loaded without them. */
   @operation()
   loadFromXml(xml: XmlRecord): void {
     this.docsId = xml.$attr?.['id'];
@@ -317,7 +317,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     const isClear = action === 'clear';
     if (!document || document.id !== id || document.curPage !== page || !(data || isClear)) return;
     document.annotation[page] = (isClear ? '' : (document.annotation[page] ?? '')) + data;
-    // Each record ends with a comma.
+    // In `data` each drawn record ends with a comma.
     const drawn = readScriptLiteral(`[${data}]`);
     const isRead = Array.isArray(drawn);
     this.dispatch('onAnnotationUpdate', [isRead ? action : 'bad_data', document, page, isRead ? drawn : []]);

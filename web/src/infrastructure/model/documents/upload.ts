@@ -18,13 +18,13 @@ export type UploadResult =
   | { readonly id: string; readonly type: 'document' | 'attachment'; readonly name: string }
   | { readonly error: UploadError; readonly name?: string };
 
-/** What the server does with a file: nothing when it is wished as a presentation and can't be one. */
+/** What the server is to do with a file; undefined for one that is to be presented, but can't be. */
 export function uploadTypeOf(fileName: string, wish?: string): 'present' | 'attach' | undefined {
   if (PRESENTABLE.test(fileName) && (!wish || wish === 'auto' || wish === 'document')) return 'present';
   return wish === 'document' ? undefined : 'attach';
 }
 
-/** The server's own codes. */
+/** The server's error codes. */
 const ERRORS: Readonly<Record<string, UploadError>> = { 1: 'invalid_file', 2: 'quota_full', 3: 'quota_full' };
 
 interface Answer {

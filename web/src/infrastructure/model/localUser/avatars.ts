@@ -4,11 +4,11 @@ import { find } from '../../formats/xmlReader';
 /** One of the pictures that the user has to choose from. */
 export interface Avatar {
   readonly id: string;
-  /** Empty when the server doesn't tell where it lies. */
+  /** The picture's address. It is only "/" and the id when the server doesn't tell where the picture lies. */
   readonly url: string;
 }
 
-/** The folder that the server's addresses may begin with, where its own disk is meant. */
+/** A folder on the server's disk that the addresses in its answers may begin with. It is no part of the address. */
 const SERVER_ROOT = '/usr/local/apache/htdocs';
 
 /** The user's avatars in an answer of the conferencing interface. */

@@ -68,7 +68,7 @@ test('the session server tells of the user in each session, and of nobody else',
   expect(al.userInfo).toMatchObject({ loginName: 'al', timezone: 'GMT' });
   expect(push('UpdatePresence', AL, '_avatar=b.png')).toBe(1);
   expect(al.userInfo.avatar).toBe('b.png');
-  // Another program's data goes over as it is.
+  // Another program's data is taken as it is, with its character references.
   expect(push('SetUserDataExternal', AL, 'name=A &amp; B', 'dispatch=x', 'groups=x')).toBe(1);
   expect(al.userInfo).toMatchObject({ name: 'A &amp; B', lastName: 'Smith & Wesson', groups: {} });
 
@@ -97,7 +97,7 @@ test('the account of the web services fills the user, and of the session serverâ
   al.setZukUserInfo(account);
   expect(al).toMatchObject({ firstName: 'Albert', lastName: 'Bundy', mainDevice: 'd1', type: 'PYX', clirMode: 'ON' });
   expect(al.userInfo).toMatchObject({ firstName: 'Albert', lastName: '', loginName: 'al' });
-  // A pushed account without the mode has not lost it.
+  // A pushed account without `clirMode` doesn't clear the known one.
   al.setZukUserInfo({ ...account, clirMode: undefined, lastName: '' });
   expect(al).toMatchObject({ lastName: '', clirMode: 'ON' });
 

@@ -17,15 +17,15 @@ import { CUserPhones } from './phones';
 import { CUserPreferences } from './preferences';
 
 const EVENTS = {
-  /** Also without a difference: whoever hears it compares what matters to him. */
+  /** The server has told something of the user, maybe nothing new: whoever hears this event compares what matters to him. */
   onChange: event<[CLocalUser]>(),
   onAvatarAdd: event<[Avatar]>(),
   onAvatarDelete: event<[Avatar]>(),
-  /** What the session server says of the user's own requests. */
+  /** The session server has refused a request about the user's own data. */
   onError: event<[id: Value, params: ErrorParams]>(),
 };
 
-/** As long as the web services have told nothing of the user. */
+/** The user's data as long as the web services have told nothing of him. */
 const UNKNOWN = {
   firstName: '',
   lastName: '',
@@ -51,6 +51,7 @@ const EXTERNAL_DATA = [
 
 /** The blocks of the conferencing interface's answers that hold the avatars. */
 const AVATAR_SETTINGS = 'user;user_avatars';
+/** The request that changes the user's settings there. */
 const USER_SETTINGS = 'bix_user_settings';
 
 const parser = new CBIXParser();
@@ -70,7 +71,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
   devices: Device[] = [];
   voiceMail = UNKNOWN.voiceMail;
   voiceMailType = UNKNOWN.voiceMailType;
-  /** The session server may tell it too. */
+  /** The kind of user, such as "PYX". The session server may tell it, too. */
   type = UNKNOWN.type;
   clirMode: string | undefined;
   /** The pictures that he has to choose from, in the server's order. */
@@ -121,7 +122,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
     return logger.Category.localUser;
   }
 
-  /** Takes the web services' account over. Of the session server's record it replaces only what stands there. */
+  /** Takes the web services' account over. In the session server's record (`userInfo`) it replaces only what isn't empty. */
   @operation()
   setZukUserInfo(account: Account | undefined): void {
     if (!account) return;
@@ -213,7 +214,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
     return true;
   }
 
-  /** From now on only messages about this user reach him. */
+  /** Begins a new record of the user, which takes only the messages about the user id of this session. */
   #beginSession(username = ''): void {
     const user = new CUser(username);
     this.userInfo = user;
@@ -232,7 +233,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
           this.#announceChange();
         },
         UpdateBuddyData: (_userid, _source, ...pairs) => {
-          // A directory may know him under another login.
+          // The names that directories give the data are left out: a directory may know him under another login.
           user.updateData(pairs, {});
           const { userType } = user.zukData;
           if (typeof userType === 'string') this.type = userType;
@@ -250,7 +251,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
     );
   }
 
-  /** Asks the conferencing interface, and gives the avatars that the answer lists: nothing without an answer. */
+  /** Asks the conferencing interface. `take` gets the avatars that the answer lists, and undefined without an answer. */
   #ask(action: string, parameters: Record<string, string>, take: (avatars: Avatar[] | undefined) => void): void {
     const onAnswer = (answer: ConferencingAnswer<Avatar[]>) => {
       const listed = 'data' in answer ? answer.data : undefined;
@@ -303,7 +304,7 @@ export class CLocalUser extends CEventDispatcher<typeof EVENTS> {
     this.#drop(id);
   }
 
-  /** Also before an avatar is told again: the list would hold two. */
+  /** Takes an avatar out of the list, also before a known one is added again: the list would hold it twice. */
   #drop(id: string): void {
     for (let at = this.avatars.length - 1; at >= 0; at--) if (this.avatars[at]?.id === id) this.avatars.splice(at, 1);
   }

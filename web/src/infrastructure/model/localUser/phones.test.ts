@@ -80,7 +80,7 @@ test('locations and their devices come from the server alone', () => {
     [['onLocationChange', undefined, undefined]],
   ]);
   expect(phones.locationId).toBe('l2');
-  // The user is called on a device; one of his numbers says nothing new.
+  // Only the id of a device is news. The id or the number of one of his phones isn't.
   expect([push('SetPhoneNumber', 'd2'), push('SetPhoneNumber', 1), push('SetPhoneNumber', '5000')]).toEqual([
     [['onPhoneChange', 'd2', 'd2']],
     [],

@@ -7,10 +7,10 @@ import { CPhoneNumber, CPhoneRules } from '../phoneRules';
 
 const EVENTS = {
   onPhoneAdd: event<[CPhoneNumber]>(),
-  /** Also for a phone that has been registered. */
+  /** A phone has changed, or the session server calls the user on it from then on. */
   onPhoneChange: event<[CPhoneNumber]>(),
   onPhoneDelete: event<[CPhoneNumber]>(),
-  /** Nothing for a location that the server hasn't told. */
+  /** The user is at another location; undefined for one that the server hasn't told. */
   onLocationChange: event<[CPhoneNumber | undefined]>(),
 };
 
@@ -121,7 +121,7 @@ export class CUserPhones extends CEventDispatcher<typeof EVENTS> {
     if (wholeNumber(is_reg)) this.regPhoneId = id;
   }
 
-  /** Tells a guest's number, or else the id of the device on which the user is called. */
+  /** Takes what the server has set: a guest's number, or else the id of the device on which the user is called. */
   #onPhoneSet(phone: string): void {
     if (!this.#server.settings.temporary_user) {
       const device = this.get(phone);

@@ -7,7 +7,7 @@ import { decodeAmpersand } from '../../utils/string';
 
 const EVENTS = {
   onSettingsChange: event<[CUserPreferences]>(),
-  /** Nothing announces it: application settings have no server yet. */
+  /** Never comes: no server keeps application settings. */
   onAppSettingsChange: event<[object]>(),
 };
 
@@ -78,7 +78,7 @@ export class CUserPreferences extends withSettings(CEventDispatcher<typeof EVENT
     server.user.onReplaced(this, () => {
       clear(this as unknown as KeyedRecord<unknown>);
       this.loadFromObj(this.#defaults);
-      // Nothing has changed, and nothing stood there before.
+      // The next change is compared with the defaults, and not with what the former user had.
       this.updateSettings([]);
     });
     hear(this, server, {
@@ -100,6 +100,6 @@ export class CUserPreferences extends withSettings(CEventDispatcher<typeof EVENT
     this.#server.send(undefined, undefined, 'set_user_preferences', texts);
   }
 
-  /** Does nothing: application settings have no server yet. */
+  /** Does nothing: no server keeps application settings. */
   loadAppSettings(_username: string): void {}
 }
