@@ -191,7 +191,7 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
     this.recordings.get((answer) => end(answer === this.recordings), { rec_type: RECORDING });
   }
 
-  /** Asks the server to delete the broadcasts. They leave the list once it pushes their end; so do groups in `removeGroup`. */
+  /** Asks the server to delete the broadcasts. They leave the list once it pushes their end; so do groups after `removeGroup`. */
   removeBroadcast(broadcasts: OneOrMore<CBroadcast>, _callback?: unknown): void {
     const args = { request: 'delete', session_id: idsOf(broadcasts) };
     this.#server.send(undefined, undefined, 'manage_brec_session', args);

@@ -53,7 +53,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
   readonly #unhandled = new Set<string>();
   readonly #handlers = new Map<string, StateHandler>();
   readonly #counts: MessageCounts = { old: 0, new: 0 };
-  /** The totals as each source has told them last. */
+  /** How many messages in each state a source has told last, by source. */
   readonly #reported = new Map<string, Map<string, number>>();
   #isCounted = false;
   /** How many messages the server holds for the user; NaN until it has told. */
@@ -181,7 +181,7 @@ export class CMessageList extends CEventDispatcher<typeof EVENTS> {
     this.#handlers.set(source, handler);
   }
 
-  /** Asks the server for the change, which then pushes it. */
+  /** Asks the server to change the state. It then pushes the change. */
   #changeOnServer(ids: Ids, state: string): 'success' | 'bad_state' {
     const operation = OPERATIONS[state];
     if (!operation) return 'bad_state';

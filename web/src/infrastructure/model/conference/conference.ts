@@ -131,7 +131,7 @@ export class CConference {
 
   /**
    * Loads the conference of an access code. The callback gets the record, or nothing when there is no such conference. With
-   * `anonymous` it is asked as a guest, who knows nothing but the code.
+   * `anonymous` the server is asked as by a guest, who knows nothing but the code.
    */
   @operation()
   get(

@@ -126,7 +126,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     target.get(vanity, () => this.#add(target, callback, since), params);
   }
 
-  /** Creates the conference, or changes the one of its access code. The record given stays as it is. */
+  /** Creates a conference, or changes the one that has its access code. The record given stays as it is. */
   @operation()
   schedule(conf: CConference, callback: OnConference, profile?: string, params?: CommandArguments): void {
     if (conf.isRecording) {

@@ -167,7 +167,7 @@ export class FavouritesTable extends UserRecords {
   protected mergeStoredDetails(user: CUser): void {
     const { userid = '' } = user;
     this.#read(userid, (record) => {
-      // The server may have taken him away meanwhile.
+      // The server may have taken the contact away meanwhile.
       if (this.getUser(userid) !== user) return;
       if (record) this.#merge(user, record);
       else logger.info(this.logCategory, `No informations in the favourite local storage for the userid: ${userid}`);

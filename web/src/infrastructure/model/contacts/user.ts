@@ -46,10 +46,10 @@ export class CUser {
   officePhone = '';
   companyMobile = '';
   attributes = '';
-  /** The names of the groups that hold him. */
+  /** The names of the groups that the person is in. */
   groups = keyedRecord<true>();
   presence: CPresence;
-  /** In a conversation: his latest participant id, and his live legs' ids by their type. */
+  /** In a conversation: the person's latest participant id, and the ids of his live legs by their type. */
   particId: string | undefined;
   legTypes = keyedRecord<string>();
   /** Details that only some contacts have. */
@@ -74,7 +74,7 @@ export class CUser {
     this.presence = new CPresence(userid, 'qad');
   }
 
-  /** How a front end's cache keeps him. */
+  /** How a front end's cache keeps this record. */
   get _sSerialize(): SerializeRecord {
     return {
       getId: () => this.userid ?? '',

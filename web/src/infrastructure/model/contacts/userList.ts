@@ -300,7 +300,7 @@ export class CUserList extends ContactCommands {
     const user = member ?? this.getTempUser(userid);
     if (!user) return false;
     const changed = take(user);
-    // While a request of his is held back the changes aren't announced: the request brings them.
+    // While a request of this person is held back his changes aren't announced: the request brings them.
     const isTold = !this.#waits.hear(userid, kind) && changed;
     if (isTold) this.dispatch('onUserChange', [user, undefined, { updateType, isFavourite: !!member }]);
     return isTold && !!member;

@@ -8,17 +8,17 @@ import type { ErrorParams } from '../serverErrors';
 import { CCallLeg } from './leg';
 
 const EVENTS = {
-  /** With the legs that changed, dropped ones included. */
+  /** The call or some of its legs have changed. `legs` are those that have, dropped ones included. */
   onCallUpdate: event<[call: CCall, legs: readonly CCallLeg[]]>(),
   onError: event<[id: Value, params: ErrorParams]>(),
   onWarning: event<[id: Value, params: ErrorParams]>(),
 };
 
-/** Somebody to be called. What he is called with is read from the first one of a list. */
+/** Somebody to be called. Of several, the `type` and `enable_webrtc_compatibility` of the first one count for all. */
 export interface Recipient {
   readonly user: { readonly userid?: string; readonly alias?: string };
   readonly leader?: boolean;
-  /** Called in place of the user's own. */
+  /** The number to call in place of the person's own. */
   readonly phone?: string;
   readonly tag?: string;
   readonly type?: readonly string[];
@@ -32,7 +32,7 @@ const NEED_LEGS = new Set(
 /** Whether an operation begins a lecture, or ends it. */
 const LECTURES: Readonly<Record<string, boolean>> = { lecture_mode_on: true, lecture_mode_off: false };
 
-/** The session server's view of one call: its legs, and the commands for them. Whatever it says of the call are members. */
+/** The session server's view of one call: its legs, and the commands for them. What the server says of it are members. */
 export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', 'legCount', 'confRecordingOnGoing') {
   readonly id: string;
   owner = '';
@@ -46,7 +46,7 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
   declare lecture_mode?: boolean;
   declare subject?: string;
   declare delegate?: boolean;
-  /** It runs on the conferencing server. */
+  /** The call runs on the conferencing server. */
   declare bix_conference?: boolean;
   declare webinar?: boolean;
   /** What the telephone exchange says of the user's part: "RINGING_INCOMING", "ACTIVE", "HELD" and others. */
@@ -54,19 +54,19 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
   /** The number that was called first. */
   declare 'jeb.callData.initialCalled'?: string;
   declare 'jeb.callData.callUUID'?: string;
-  /** Of the request that has placed the call. */
+  /** The id of the request that has placed the call. */
   declare 'jeb.requestId'?: string;
-  /** "PICKED_UP", "FORWARDED", "REDIRECTED", "TRANSFERRED". */
+  /** How the call has last changed hands: "PICKED_UP", "FORWARDED", "REDIRECTED", "TRANSFERRED". */
   declare 'jeb.cause'?: string;
   /** The number of whoever has left by a transfer. */
   declare 'jeb.removedParticipantId'?: string;
   [pair: string]: unknown;
   readonly #server: CQORServer | undefined;
-  /** The legs that this update has changed. */
+  /** The legs that the running update has changed. */
   #changed: CCallLeg[] = [];
   /** The legs, and the call itself, that have changed and weren't announced since: the pipe may break within an update. */
   readonly #unannounced = new Set<CCall | CCallLeg>();
-  /** Whether it is a lecture, as the server has told it last. */
+  /** Whether the call is a lecture, as the server has told last. */
   #isLecture = false;
   /** The signed-in user's legs by type, in the order in which the types came. */
   readonly #own = new Map<string, CCallLeg>();
@@ -80,7 +80,7 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
       server,
       {
         UpdateCall: (_callid, ...pairs) => {
-          // What lives of an update that a break has cut off is told again.
+          // A break may have cut the last update off. The server tells its live legs again, but not those that it has dropped.
           this.#changed = this.#changed.filter((leg) => leg.isDisconnected());
           this.#update(this, pairs);
           if (pairs.some((pair) => pair.startsWith('lecture_mode='))) this.#isLecture = this.lecture_mode === true;
@@ -156,13 +156,13 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
     return this.getMyLeg(type);
   }
 
-  /** Whether it is the signed-in user's own call, and he is neither heard nor read in it. He still hears of it. */
+  /** Whether the signed-in user owns the call, but has left its audio and its messages. The server still tells him of it. */
   hasOwnerLeft(): boolean {
     const isThere = (type: string) => this.getMyId(type)?.isDisconnected() === false;
     return !!this.#server?.settings.isOwnUser(this.owner) && !isThere('im') && !isThere('audio');
   }
 
-  /** Before the server does, or where it hasn't heard of it. */
+  /** Announces that the call is a lecture or isn't, before the server does. If the command got lost, takes that back. */
   #tellLecture(isLecture: boolean | undefined): void {
     if (isLecture !== undefined) this.lecture_mode = isLecture;
     this.dispatch('onCallUpdate', [this, []]);

@@ -82,12 +82,12 @@ test('the message that makes a conversation fills it too, and its members come a
   expect(conversation().call.confRecordingOnGoing).toBe(false);
   update([], ['bo@uc', '1', 'audio', 'isactive=true']);
   expect(Object.keys(conversation().pendingIMMembers)).toHaveLength(2);
-  // Back after a break, he has a new leg already when the old one goes.
+  // Bo is back after a break, and has a new leg already when the old one goes.
   expect(update([], ['bo@uc', '6', 'audio'], ['bo@uc', '1', 'audio', 'statustype=dropped'])).toEqual([]);
   expect(bo.legTypes).toEqual({ audio: '6' });
   expect(update([], ['bo@uc', '6', 'audio', 'statustype=dropped'])).toEqual([['onMemberDelete', 'bo@uc']]);
   expect([member('bo@uc'), conversation().membersHistory]).toEqual([undefined, { 'bo@uc': 1, 5002: 1 }]);
-  // His call was transferred.
+  // The call of "5002" was transferred.
   expect(update([], ['cy@uc', '3', 'audio'])).toEqual([
     ['onMemberAdd', 'cy@uc'],
     ['onMemberDelete', '5002'],
@@ -334,7 +334,7 @@ SetNextReplayID
       { id: 'hist3', out: true },
       { id: 'hist4', from: 'bo@uc', out: false },
     ]);
-    // Nothing new belongs to it.
+    // A new message isn't added to an old conversation.
     session.push('AddIM', 'r1', '', 'bo@uc', 'Bo', '', 'New');
     wait(1);
     expect([messages.length, old.prefs.continuous_chat, old.prefs.rss_id, old.docs.docs]).toEqual([3, 1, 'r', {}]);

@@ -22,7 +22,7 @@ const EVENTS = {
 
 type Feature = 'im' | 'phone' | 'rec' | 'collab' | 'doc';
 
-/** What a leg of a type shows to be in use. */
+/** The feature that a leg of each type shows to be in use. */
 const FEATURES: Partial<Record<string, Feature>> = {
   im: 'im',
   audio: 'phone',
@@ -33,9 +33,9 @@ const FEATURES: Partial<Record<string, Feature>> = {
 /** Everything that happens around one call id of the server: its members, their call, messages and documents. */
 export class CConversation extends CEventDispatcher<typeof EVENTS> {
   readonly id: string;
-  /** Copies of the contacts: what they are called here changes nobody's list. */
+  /** The members are copies of the contacts: a name that somebody has in the conversation doesn't change the user's contact. */
   readonly members: CUserList;
-  /** Members who were added here and have no leg yet, by their unique id. */
+  /** Members whom the user has added and who have no leg yet, by their unique id. */
   readonly pendingMembers = keyedRecord<CUser>();
   /** Members without a leg for messages. */
   readonly pendingIMMembers = keyedRecord<CUser>();
@@ -100,7 +100,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     return !!drop && !!member.particId && this.call.removeMember([member.particId], lost);
   }
 
-  /** Only a leader can do so. */
+  /** Changes people's privileges. Only a leader can do so: for anybody else this returns false. */
   setPrivs(users: Pick<CUser, 'userid'> | readonly Pick<CUser, 'userid'>[], privs: string): boolean {
     if (this.isHistory || !this.call.getMyId()?.isleader) return false;
     const buddyid = joinList([users].flat().map(({ userid }) => userid));
@@ -134,7 +134,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     if (!this.isHistory && !this.call.legCount) this.dispatch('onEndConversation', [this]);
   }
 
-  /** Reads the text that the server keeps, and gives all messages; nothing when it keeps none. A part of it may have failed. */
+  /** Reads the text the server keeps. The callback gets all messages, or undefined without a text; a part may have failed. */
   @operation()
   loadHistory(callback: (messages: CIM[] | undefined, failed: boolean) => void, nonIMDetails?: boolean): void {
     const read = new Set<string>();
@@ -145,7 +145,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     const step = (text: string, success: boolean) => {
       const { messages, nextReplayId } = readTextHistory(text, this.#historyHearer, nonIMDetails);
       this.IMs.merge(messages);
-      // The text may lead back to where it began.
+      // A text names the next one, which may have been read already.
       if (nextReplayId && !read.has(nextReplayId)) ask(nextReplayId);
       else {
         const isPage = text.startsWith('<');
@@ -156,7 +156,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     ask(this.id);
   }
 
-  /** What a history says of it, if it ends now. */
+  /** The history's entry for the conversation, if it ends now. */
   historyEntry(replayId: string): HistoryEntry {
     return {
       no_server_ref: true,
@@ -185,7 +185,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
   #follow(): void {
     const { call, prefs, docs, id } = this;
     hear(this, this.#server, { ConversationEnded: () => this.dispatch('onEndConversation', [this]) }, { about: id });
-    // Whoever hears of a leg finds its member; whoever hears that it was dropped finds him still.
+    // Members come before the others hear of an update, and go after that: whoever hears of a leg finds its member.
     const onUpdate = (step: (legs: readonly CCallLeg[]) => void, priority: number) => {
       const hearUpdate = (_call: CCall, legs: readonly CCallLeg[]) => {
         step(legs.filter(({ type }) => type !== 'hidden'));
@@ -230,7 +230,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     else this.pendingIMMembers[member.uniqueId] = member;
     member.particId = leg.particId;
     if (!known) this.#add(member);
-    // Whoever is new may have been told of before, in an update that a break has cut off.
+    // Of a new member everything is news, even if it was told before, in an update that a break has cut off.
     const isNews = (name: string) => (known ? leg.settingsChanged(name) : !!leg[name]);
     if (isNews('displayname') && displayname !== userid) {
       member.alias = displayname;
@@ -240,7 +240,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
     if (!known) this.#welcome(member);
   }
 
-  /** A leg ends, or goes over to somebody else. A member leaves with his last one. */
+  /** Forgets the legs of a member that have ended or gone over to somebody else. With his last leg the member leaves. */
   #forgetLegs(member: CUser): void {
     const { legs } = this.call;
     const isHis = (type: string, leg: CCallLeg | undefined) =>

@@ -4,7 +4,7 @@ import { readScriptLiteral } from '../../formats/scriptLiteral';
 /** A conversation of the past. Times are in seconds since 1970. */
 export interface HistoryEntry {
   readonly id: string;
-  /** Under which its text is kept. */
+  /** The id under which the server keeps the conversation's text. */
   readonly replayId: string;
   readonly callid: string;
   readonly startUtc: number;
@@ -15,11 +15,11 @@ export interface HistoryEntry {
   readonly participants: string;
   /** The media, with ";" between them. */
   readonly features: string;
-  /** The server knows nothing of it: it was made here. */
+  /** The entry comes from the middleware, and the server doesn't know it. */
   readonly no_server_ref?: true;
 }
 
-/** A member without a value, beside texts that only look like one. */
+/** Finds each `endUtc` without a value. Quoted texts are found as a whole, so that nothing inside them is taken for one. */
 const OPEN_END = /(["']?)\bendUtc\1\s*:(?=\s*[,}])|(["'])(?:\\.|(?!\2)[^\\])*\2/gs;
 
 /** Reads the list that the session server keeps; nothing when it can't be read. */

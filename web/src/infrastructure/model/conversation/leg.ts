@@ -1,6 +1,6 @@
 import { withSettings } from '../../settings';
 
-/** The names that belong to the call, and those that belong to the user's device, in the order in which they are listed. */
+/** The names of operations on the call, and of those on the user's device, in the order in which `listed` puts them. */
 const OF_CALL =
   `addParticipant startRecord stopRecord terminate overflowToVoiceMail intruded blindTransfer redirect pickedUp
   redirectToVoiceMail redirectToHUX reject transfer merge callBack`.split(/\s+/);
@@ -13,7 +13,7 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   readonly particId: string;
   readonly id: string;
   declare userid?: string;
-  /** Who has set it up. */
+  /** Who has set the leg up. */
   declare creator?: string;
   /** "click_in" for who has come by himself. */
   declare join_method?: string;
@@ -23,36 +23,36 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   declare statustype?: string;
   declare statuscode?: string;
   declare isleader?: boolean;
-  /** He speaks. */
+  /** The leg's user is speaking. */
   declare isactive?: boolean;
-  /** Nobody is to see who it is. */
+  /** Nobody is to see whose leg it is. */
   declare private?: boolean;
   declare 'jeb.anonymous'?: boolean;
-  /** Why it has gone: "call_max" where there was no place left. */
+  /** Why the leg has ended: "call_max" when there was no place left in the call. */
   declare statustext?: string;
-  /** Of a shared application: the session, under which request this leg was asked for, and who carries the pictures. */
+  /** For a shared application: the session's id, the id of the request for this leg, and the server that carries the pictures. */
   declare fmtp?: string;
   declare requestid?: string;
   declare server?: string;
   declare collab_ip_address?: string;
-  /** The device that carries it, and that device's state in the call. */
+  /** The device that carries the leg, as the session server and as the exchange name it, and the leg's state at the exchange. */
   declare device_id?: string;
   declare 'jeb.deviceId'?: string;
   declare 'jeb.state'?: string;
-  /** The number that it reaches. */
+  /** The number that the leg reaches. */
   declare override_phone?: string;
   /** The kind of party: " SERVICE", with the blank, for a voice mail, an attendant or a bridge. */
   declare wuz_type?: string;
-  /** The SIP session bears it too. */
+  /** The call's UUID, which the softphone's SIP session has, too. */
   declare wuz_callid?: string;
-  /** Name his part of the call to the web services, and that of the call which this one continues. */
+  /** The callRef of the leg's user, and that of the call which this one continues. */
   declare wuz_call_ref?: string;
   declare wuz_prev_call_ref?: string;
-  /** There may be blanks around it. */
+  /** How the call has come about, such as "TRANSFERRED". There may be blanks around the word. */
   declare wuz_cause?: string;
   /** Words such as "no_mute", with "," between them. */
   declare restrictions?: string;
-  /** Names of operations, with ";" between them, and which of them these are: "call;leg", "call" or "leg". */
+  /** The operations that the server offers, with ";" between them, and which it has told: "call", "leg", or all as "call;leg". */
   declare wuz_capabilities?: string;
   declare wuz_sourcecapabilities?: string;
   /** The operations that are possible now, worked out of all that the server has said. */
@@ -60,7 +60,7 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   declare callCapabilities?: string;
   declare deviceCapabilities?: string;
   declare sourceCapabilitiesAttributeIsPresent?: boolean;
-  /** The server has been asked to end it, and hasn't told of it since. */
+  /** The server has been asked to end the leg, and hasn't told of the leg since. */
   isLeaving = false;
   /** Set on the legs that live through a break of the event pipe, until they are heard of again. */
   declare isTaggedAsLivingCaseOfDisconnection?: boolean;
@@ -99,8 +99,8 @@ export class CCallLeg extends withSettings(Object, 'id', 'particId', 'type') {
   }
 
   /**
-   * Works out what the signed-in user can do now. The server tells all at once, or one half alone: the other half then
-   * stays as it was. False when it names a half that nobody knows.
+   * Works out what the signed-in user can do now. The server tells all operations, or only those on the call, or only those on
+   * the leg: the others then stay as they were. False when `wuz_sourcecapabilities` is none of these.
    */
   updateCapabilities(): boolean {
     const { wuz_sourcecapabilities: source } = this;
@@ -140,7 +140,7 @@ function listed(names: readonly string[], text: string): string {
 
 /** What a leg's `statuscode` says. */
 export const LegCode = {
-  /** It is set up and rings. */
+  /** The leg is set up and rings. */
   alerting: 2,
   gone: 4,
   inProgress: 100,

@@ -11,7 +11,7 @@ import { CConversation } from './conversation';
 import { type HistoryEntry, readHistoryList } from './historyList';
 
 const EVENTS = {
-  /** Before the conversation takes the message that brought it. */
+  /** There is a new conversation. If a message has brought it, the conversation takes that message only after this event. */
   onNewConversation: event<[conversation: CConversation]>(),
   /** Errors that no conversation takes. */
   onError: event<[id: Value, params: ErrorParams]>(),
@@ -19,7 +19,7 @@ const EVENTS = {
   onHistoryAdded: event<[entry: HistoryEntry]>(),
 };
 
-/** What the manager asks of the web services. They don't answer before they know. */
+/** What the manager asks the web services. The answer is undefined until they know the server's version. */
 interface WebServices {
   isVersionIsSuperiorOrEqualsToVersion8(): boolean | undefined;
 }
@@ -49,7 +49,7 @@ export class CConversationManager extends CEventDispatcher<typeof EVENTS> {
     this.#contacts = contacts;
     this.#webServices = webServices;
     const onMessage = (callid: string) => callid && this.add(callid);
-    // First of all: the conversation that a message makes takes that message too.
+    // These steps run first, so that a conversation that a message has made takes that message, too.
     const messages = {
       UpdateCall: onMessage,
       AddIM: onMessage,
@@ -71,7 +71,7 @@ export class CConversationManager extends CEventDispatcher<typeof EVENTS> {
     return logger.Category.conversation;
   }
 
-  /** Gives the conversation of that id, made if need be. Without an id it is a new one that begins here. */
+  /** Returns the conversation of that id, and makes it if there is none. Without an id the user begins a new one. */
   add(given?: string): CConversation {
     const callid = given || this.createCallid();
     const known = this.conversations[callid];
@@ -97,7 +97,7 @@ export class CConversationManager extends CEventDispatcher<typeof EVENTS> {
     return this.getConversation(callid)?.call;
   }
 
-  /** Forgets a conversation, which hears nothing more. Its end alone doesn't do that. */
+  /** Forgets a conversation, which hears nothing more. One that ends isn't forgotten until this is called. */
   remove(callid: string): void {
     this.conversations[callid]?.unsubscribeAll(true);
     delete this.conversations[callid];
@@ -117,7 +117,7 @@ export class CConversationManager extends CEventDispatcher<typeof EVENTS> {
     this.#ask({ display: 'history', output: 'json' }, take);
   }
 
-  /** Nobody knows before the history was loaded. */
+  /** Whether the history has this conversation; undefined before the history was loaded. */
   hasHistory(callid: string): boolean | undefined {
     return this.#isHistoryLoaded ? this.history.some((entry) => entry.callid === callid) : undefined;
   }

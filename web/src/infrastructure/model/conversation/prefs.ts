@@ -9,7 +9,7 @@ const EVENTS = { onSettingsChange: event<[prefs: CConversationPrefs]>() };
 export class CConversationPrefs extends withSettings(CEventDispatcher<typeof EVENTS>) {
   /** The login of whoever controls the presentation. */
   declare presentation_controller?: string | null;
-  /** The history tells these two. */
+  /** These two come from the text that the server keeps of an old conversation. */
   declare continuous_chat?: number;
   declare rss_id?: string;
 

@@ -6,26 +6,26 @@ import { CIM, type MessageDetails } from '../im';
 type Fields = Partial<Record<string, string>>;
 type Steps = Readonly<Record<string, (fields: Fields) => void>>;
 
-/** What a text brings beside the messages. */
+/** Hears what a text tells beside messages, and answers what the reader must know. */
 interface Hearer {
   isOwnUser(userid: string | undefined): boolean;
   /** The number of the next message. */
   nextNumber(): number;
   onBegin(continuousChat: number, rssId: string | undefined): void;
-  /** A file that is still there. */
+  /** Takes a file that is still there. */
   onDocument(document: CDocument): void;
 }
 
-/** Milliseconds within which an own message that comes twice is one. */
+/** Milliseconds within which a message of the user's own that comes twice counts as one. */
 const ECHO = 4501;
 
 /**
- * Reads the text that the session server keeps of a conversation. Each record is a line with its name, and a line behind a
- * tab for each field. With details it tells of files, polls, calls and departures too.
+ * Reads the text that the session server keeps of a conversation. Each record is a line with its name, and for each field a
+ * line that begins with a tab. `withDetails` also reads what the text tells of files, polls, calls and departures.
  */
 export function readTextHistory(text: string, hearer: Hearer, withDetails = false) {
   const messages: CIM[] = [];
-  /** By id and by name. */
+  /** The files, by id and by name. */
   const files = new Map<string | undefined, CDocument>();
   let last: CIM | undefined;
   let nextReplayId: string | undefined;
@@ -102,7 +102,7 @@ function recordsOf(text: string, names: ReadonlySet<string>): { name: string; fi
   return records;
 }
 
-/** A message's text may go on over several lines. They end with its time; other fields that are missing may come before that. */
+/** Whether a line continues a message's text. The text ends with the field "time"; "from" and "to" may come before that. */
 function isOfText(line: string, { name, fields }: { name: string; fields: Fields }): boolean {
   if (name !== 'AddMessage' || fields['message'] === undefined || fields['time'] !== undefined) return false;
   return !['from', 'to', 'time'].some((field) => fields[field] === undefined && line.startsWith(`\t${field}:`));

@@ -62,7 +62,7 @@ export class CDocument {
     return query ? `${this.urlPattern}?${query}` : this.urlPattern;
   }
 
-  /** The file name of a page's image; without `page`, of the one shown. If there is none it is "", or undefined with `imgOnly`. */
+  /** The file name of a page's image; without `page`, of the one shown. Without an image it is "", or undefined for `imgOnly`. */
   getUrl(imgOnly?: boolean, page?: number): string | undefined {
     if (page) {
       if (page <= this.pages) return `${page}.png`;

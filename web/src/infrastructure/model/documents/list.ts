@@ -264,7 +264,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
     return readUploadAnswer(text);
   }
 
-  /** Takes a conference's documents, as the conferencing interface tells them. If they can't be read it is loaded without them. */
+  /** Takes a conference's documents from the conferencing interface. If they can't be read it is loaded without them. */
   @operation()
   loadFromXml(xml: XmlRecord): void {
     this.docsId = xml.$attr?.['id'];

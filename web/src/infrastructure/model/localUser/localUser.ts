@@ -51,7 +51,7 @@ const EXTERNAL_DATA = [
 
 /** The blocks of the conferencing interface's answers that hold the avatars. */
 const AVATAR_SETTINGS = 'user;user_avatars';
-/** The request that changes the user's settings there. */
+/** The conferencing interface's request that changes the user's settings. */
 const USER_SETTINGS = 'bix_user_settings';
 
 const parser = new CBIXParser();
