@@ -195,38 +195,51 @@ function moodsOf(login: string, { root, company }: Calling, weather: Weather, { 
   ];
 }
 
-/** Gives the texts that the server has sent to somebody's phone, and that his host hasn't heard once. */
-export function followMessages({ session }: Company, colleagues: readonly Colleague[]): () => string[] {
-  const sent = new Set<string>();
-  /** How often each was told at most while its communication was open. */
-  const heard = new Map<string, number>();
-  for (const { login, phone } of colleagues) {
-    const inOpen = new Map<string, string[]>();
-    phone.onEvent(({ name, data: [told] }) => {
-      const {
-        callId = '',
-        labelKey,
-        imDatas,
-      } = (told ?? {}) as Readonly<Record<string, string>> & {
-        readonly imDatas?: { readonly message: string };
-      };
-      // Whoever has heard that his message can't be sent hears when it has gone out after all.
-      const isNew = name === 'onComMg_newCommunication' || labelKey === 'SENDIM_ACTION_FAILED';
-      if (isNew) inOpen.set(callId, []);
-      if (name !== 'onComMg_IM' || !imDatas) return;
-      const text = `${login} is told "${imDatas.message}" in ${callId}`;
-      const texts = [...(inOpen.get(callId) ?? []), text];
-      inOpen.set(callId, texts);
-      heard.set(text, Math.max(heard.get(text) ?? 0, texts.filter((one) => one === text).length));
+interface Told {
+  readonly callId?: string;
+  readonly imDatas?: { readonly message: string };
+  readonly mediasStatus?: { readonly im: boolean };
+}
+
+/** The messages of an open communication, in order: what the server has sent of others', and what the host has heard. */
+interface Written {
+  readonly sent: string[];
+  readonly heard: string[];
+}
+
+/** Gives what somebody's phone doesn't show of what others write to him, shows twice, or in another order. */
+export function followMessages({ session, people }: Company, colleagues: readonly Colleague[]): () => string[] {
+  const written = new Map<Colleague, Map<string, Written>>();
+  for (const colleague of colleagues) {
+    const open = new Map<string, Written>();
+    written.set(colleague, open);
+    colleague.phone.onEvent(({ name, data: [told] }) => {
+      const { callId = '', imDatas, mediasStatus } = (told ?? {}) as Told;
+      const { sent = [], heard = [] } = open.get(callId) ?? {};
+      if (name === 'onComMg_newCommunication') open.set(callId, { sent: [], heard: [] });
+      else if (name === 'onComMg_closeCommunication') open.delete(callId);
+      else if (name === 'onComMg_IM' && imDatas) heard.push(imDatas.message);
+      // Whoever leaves the messages during a break doesn't ask for what he has missed.
+      else if (mediasStatus?.im === false)
+        open.set(callId, { sent: sent.filter((text) => heard.includes(text)), heard });
     });
   }
   const pushTo = session.pushTo.bind(session);
   session.pushTo = (login, name, ...args) => {
     pushTo(login, name, ...args);
-    const [callId, , , , , text] = args;
-    if (name !== 'AddIM' || !text) return;
-    const { weather } = colleagues.find((one) => one.login === login) ?? {};
-    weather?.tellHearing((hasHeard) => hasHeard && sent.add(`${login} is told "${text}" in ${callId}`));
+    const [callId, , from, , , text] = args;
+    const colleague = colleagues.find((one) => one.login === login);
+    if (name !== 'AddIM' || !text || !colleague || from === people.userIdOf(login)) return;
+    written.get(colleague)?.get(String(callId))?.sent.push(String(text));
   };
-  return () => [...sent].flatMap((text) => (heard.get(text) === 1 ? [] : `${text} ${heard.get(text) ?? 0} times`));
+  return () =>
+    [...written].flatMap(([{ login, phone }, open]) =>
+      [...open].flatMap(([callId, { sent, heard }]) => {
+        const kept = phone.manager.library.conversations.getConversation(callId)?.IMs.IMs ?? [];
+        const shown = kept.flatMap(({ message }) => (sent.includes(message) ? message : []));
+        const told = heard.filter((text) => sent.includes(text));
+        const isRight = [...told].sort().join() === [...sent].sort().join() && shown.join() === sent.join();
+        return isRight ? [] : `${login} is sent ${sent} in ${callId}, hears ${told}, and keeps ${shown}`;
+      }),
+    );
 }

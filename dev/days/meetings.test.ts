@@ -16,10 +16,10 @@ import { type Day, type Deed, type Dice, diary, dice, testDays } from './weather
  *     CHAOS=1-100 npx vitest run dev/days/meetings.test.ts
  */
 /**
- * Two come in at once, the owner comes back, whoever shares his screen hangs up, during a break too, and somebody begins a
- * lecture who thinks better of talking.
+ * Two come in at once, the owner comes back, whoever shares his screen hangs up, during a break too, somebody begins a
+ * lecture who thinks better of talking, and people write while the others' pipes are broken.
  */
-const KNOWN = [4, 34, 216, 1440, 1897, 2989];
+const KNOWN = [4, 14, 34, 216, 1440, 1897, 2989];
 
 const PEOPLE = ['al', 'bo', 'cy', 'dee'];
 
@@ -161,7 +161,8 @@ function compare({ login, phone, screen, calls }: Colleague, callId: string): st
   const start = `in ${callId} `;
   // The owner may also be shown his meeting while he isn't in it.
   const isShown = screen.lines.has(start + userid);
-  const shown = [...screen.lines].filter(([name]) => isShown && name.startsWith(start) && !name.includes(' document '));
+  const isHeld = (name: string) => name.startsWith(start) && !/ document | "/.test(name);
+  const shown = [...screen.lines].filter(([name]) => isShown && isHeld(name));
   const all = new Map([...held, ...shown]);
   const differences = [...all.keys()].flatMap((name) => {
     const [seen, known] = [new Map(shown).get(name), held.get(name)];

@@ -6,7 +6,7 @@ interface Party {
   readonly phoneNumber?: string;
   readonly canonicalNumber?: string;
   readonly isFavourite?: boolean;
-  readonly basicPresence?: string;
+  readonly presence?: string;
 }
 interface Member {
   readonly partyInfo?: { readonly participant?: Party };
@@ -26,6 +26,11 @@ interface Route {
   readonly destination: readonly { readonly type: string; readonly number?: string; readonly selected?: boolean }[];
 }
 
+interface Message {
+  readonly senderParticipant?: Party;
+  readonly message: string;
+}
+
 /** What events tell, as far as a screen shows it. */
 interface Told {
   readonly callId: string;
@@ -36,7 +41,11 @@ interface Told {
   readonly group: Group;
   readonly groups?: readonly Group[];
   readonly supervisionUsers: readonly { member?: Party; groupId: string; dynState: { telState: string } }[];
-  readonly routingState: { presentationRoute?: Route[]; forwardRoute?: Route[] };
+  readonly routingState: { presentationRoute?: Route[]; forwardRoute?: Route[]; overflowRoute?: Route[] };
+  readonly filteringLevel: string;
+  readonly isTyping: boolean;
+  readonly imDatas: Message & { readonly id: string };
+  readonly allImDatas: readonly Message[];
   readonly profiles: readonly { name: string }[];
   readonly participants: readonly Party[];
   readonly participant: Party;
@@ -44,7 +53,8 @@ interface Told {
   readonly unRead: boolean;
   readonly isMissed?: boolean;
   readonly nbOfflineIMs: number;
-  readonly document: { readonly id: string; readonly status: string };
+  readonly document?: { readonly id: string; readonly status: string };
+  readonly meetingCallId?: string;
   readonly meetingDoc: { readonly id: string; readonly curPageName?: string };
   readonly statusInformation?: Partial<Record<string, unknown>>;
   readonly sessionId: string;
@@ -56,7 +66,13 @@ interface Told {
 /** The servers know somebody outside by his number only, in any of its forms. */
 const idOf = ({ userid = '', canonicalNumber, phoneNumber }: Party = {}) =>
   (userid.includes('@') ? userid : canonicalNumber || phoneNumber || userid) || 'nobody';
-const namesOf = (parties: readonly Party[]) => parties.map(idOf).sort().join();
+/** In an order that doesn't change when somebody becomes known. */
+const keyOf = ({ phoneNumber, userid }: Party) => String(phoneNumber || userid);
+const namesOf = (parties: readonly Party[]) =>
+  [...parties]
+    .sort((one, other) => keyOf(one).localeCompare(keyOf(other)))
+    .map(idOf)
+    .join();
 const placesOf = (routes: readonly Route[] = []) =>
   routes.flatMap(({ destination }) =>
     destination.flatMap(({ type, number = '', selected }) => (selected === false ? [] : `${type} ${number}`)),
@@ -119,6 +135,7 @@ function showGroup(screen: Screen, kind: string, group: Group | undefined): void
   showMembers(screen, kind, group);
 }
 
+const saidIn = ({ senderParticipant, message }: Message) => `"${message}" of ${idOf(senderParticipant)}`;
 const showItem = (screen: Screen, { id, participants, isMissed }: Told) =>
   screen.show(`history ${id}`, `${namesOf(participants)}${isMissed ? ' missed' : ''}`);
 const showVoiceMessage = (screen: Screen, { id, unRead }: Told) =>
@@ -127,15 +144,23 @@ const showPage = (screen: Screen, { callId, meetingDoc }: Told) =>
   screen.show(`in ${callId} page`, `${meetingDoc.id} ${meetingDoc.curPageName}`);
 const showParticipant = (screen: Screen, { participant, from }: Told) => {
   screen.learn(participant);
-  const { isFavourite, basicPresence = '' } = participant ?? {};
-  if (isFavourite) screen.show(`favourite ${idOf(participant)}`, basicPresence);
+  const { isFavourite, presence = '' } = participant ?? {};
+  if (isFavourite) screen.show(`favourite ${idOf(participant)}`, presence);
   else if (from === 'deletedFavourite') screen.show(`favourite ${idOf(participant)}`, undefined);
 };
 
 const EVENTS: Readonly<Record<string, (screen: Screen, told: Told) => void>> = {
   onMeetingMgr_meetingUpdated: (screen, { meeting: { callId, subject, listInvited } }) =>
     screen.show(`meeting ${callId}`, `${subject} with ${namesOf(listInvited)}`),
-  onMeetingMgr_meetingDeleted: (screen, { meeting }) => screen.show(`meeting ${meeting.callId}`, undefined),
+  onMeetingMgr_documentUpdated: (screen, { meetingCallId, document }) => {
+    if (document) screen.show(`meeting ${meetingCallId} document ${document.id}`, document.status);
+  },
+  onMeetingMgr_documentDeleted: (screen, { meetingCallId, document }) =>
+    screen.show(`meeting ${meetingCallId} document ${document?.id}`, undefined),
+  onMeetingMgr_meetingDeleted: (screen, { meeting }) => {
+    screen.show(`meeting ${meeting.callId}`, undefined);
+    screen.clear(`meeting ${meeting.callId} `);
+  },
   onSupervisionMgr_getMyGroupsResponse: (screen, { groups = [] }) => {
     screen.clear('group ');
     for (const group of groups) showGroup(screen, 'group', group);
@@ -150,10 +175,13 @@ const EVENTS: Readonly<Record<string, (screen: Screen, told: Told) => void>> = {
   onHuntingGroupMgr_groupCreated: (screen, told) => showGroup(screen, 'agents', told.group ?? told),
   onHuntingGroupMgr_groupRemoved: (screen, { identifier }) => screen.clear(`agents ${identifier} `),
   onHuntingGroupMgr_groupModified: (screen, change) => showMembers(screen, 'agents', change),
-  onRoutingMgr_StateChanged: (screen, { routingState: { presentationRoute, forwardRoute } }) => {
+  onRoutingMgr_StateChanged: (screen, { routingState: { presentationRoute, forwardRoute, overflowRoute } }) => {
     screen.show('calls ring at', placesOf(presentationRoute).join());
     screen.show('calls go on to', placesOf(forwardRoute).join());
+    screen.show('calls overflow to', placesOf(overflowRoute).join());
   },
+  onManagerAssistantMgr_filteringLevelUpdated: (screen, { filteringLevel }) =>
+    screen.show('calls are filtered', filteringLevel),
   onRoutingMgr_ProfilesChanged: (screen, { profiles }) =>
     screen.show('profiles', profiles.map(({ name }) => name).join()),
   onHistoryMgr_newItem: showItem,
@@ -163,21 +191,32 @@ const EVENTS: Readonly<Record<string, (screen: Screen, told: Told) => void>> = {
   onMessagingMgr_updateMessage: showVoiceMessage,
   onMessagingMgr_deleteMessage: (screen, { messageId }) => screen.show(`voice message ${messageId}`, undefined),
   onComMg_offlineImCount: (screen, { nbOfflineIMs }) => screen.show('waiting messages', String(nbOfflineIMs)),
+  onComMg_offlineImAdded: (screen, { imDatas }) => screen.show(`waiting message ${imDatas.id}`, 'new'),
+  onComMg_offlineImUpdated: (screen, { imDatas }) => screen.show(`waiting message ${imDatas.id}`, 'read'),
+  onComMg_offlineImDeleted: (screen, { imDatas }) => screen.show(`waiting message ${imDatas.id}`, undefined),
   onComMg_participantStatus: (screen, { callId, participant, statusInformation = {} }) => {
     const { imLeg, audioLeg, appshareLeg, audioMuted, leader } = statusInformation;
     const media = [imLeg && 'writes', audioLeg && 'talks', appshareLeg && 'shares'].filter(Boolean);
     const parts = [...media, ...(audioMuted ? ['muted'] : []), ...(leader ? ['leads'] : [])];
     screen.show(`in ${callId} ${idOf(participant)}`, media.length ? parts.join(' ') : undefined);
   },
+  onComMg_IM: (screen, { callId, imDatas }) => {
+    const name = `in ${callId} ${saidIn(imDatas)}`;
+    screen.show(name, `${parseInt(screen.lines.get(name) ?? '0', 10) + 1} times`);
+  },
+  onComMg_AllIMs: (screen, { callId, allImDatas }) =>
+    screen.show(`in ${callId} all messages`, allImDatas.flatMap((im) => (im.message ? saidIn(im) : [])).join()),
+  onComMg_onUserTypingIM: (screen, { callId, participant, isTyping }) =>
+    screen.show(`in ${callId} at the keys ${idOf(participant)}`, isTyping ? 'types' : undefined),
   onComMg_communicationInformations: (screen, { callId, subject, lecture_mode, meetingRecordingOnGoing }) => {
     const told = [subject, lecture_mode && 'as a lecture', meetingRecordingOnGoing && 'recorded'].filter(Boolean);
     screen.show(`in ${callId} about`, told.join(' ') || undefined);
   },
   onComMg_closeCommunication: (screen, { callId }) => screen.clear(`in ${callId} `),
   onComMg_documentUpdated: (screen, { callId, document }) =>
-    screen.show(`in ${callId} document ${document.id}`, document.status),
+    screen.show(`in ${callId} document ${document?.id}`, document?.status),
   onComMg_documentDeleted: (screen, { callId, document }) =>
-    screen.show(`in ${callId} document ${document.id}`, undefined),
+    screen.show(`in ${callId} document ${document?.id}`, undefined),
   onPresentationMgr_presentationStarted: showPage,
   onPresentationMgr_onPageChanged: showPage,
   onPresentationMgr_presentationStopped: (screen, callId: unknown) =>

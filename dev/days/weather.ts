@@ -127,12 +127,6 @@ export class Weather {
     };
   }
 
-  /** Tells a moment later whether what the servers push now has got through. */
-  tellHearing(told: (hasHeard: boolean) => void): void {
-    const hearing = [...this.pipes].filter(([, { user, isSilent }]) => user && !isSilent && !this.#isBlackHole);
-    setTimeout(() => told(hearing.some(([pipe]) => this.pipes.has(pipe))), 5 + this.slowness * 1000);
-  }
-
   breakPipes(): void {
     for (const pipe of [...this.pipes.keys()]) pipe.cut();
   }

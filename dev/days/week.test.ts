@@ -1,5 +1,4 @@
 import { vi } from 'vitest';
-import { find } from '../../web/src/infrastructure/formats/xmlReader';
 import { Company } from '../server/company';
 import { collectGarbage, countHeld } from '../testing/memory';
 import { logIn, seconds, startSignedIn } from '../testing/middleware';
@@ -10,11 +9,11 @@ import { type Day, diary, dice, testDays } from './weather';
 /**
  * A week in the office: three colleagues, each with his own phone, call and write to each other, meet, forward their phones
  * and look at their histories, on good days and bad. Then all is well, and each phone has to show what the company knows:
- * the same as a new phone of its user that has just signed in.
+ * the same as a new phone of its user that has just signed in, and what others have written to him, in its order.
  *
  *     CHAOS=1-100 npx vitest run dev/days/week.test.ts
  */
-const KNOWN = [7];
+const KNOWN = [3, 7];
 
 const HOUR = 3600;
 
@@ -36,7 +35,6 @@ async function live(seed: number): Promise<Day> {
   }
   vi.spyOn(Math, 'random').mockImplementation(random);
 
-  const isMissed = followDeletions(company, colleagues);
   const wrongMessages = followMessages(company, colleagues);
   // Whatever a new sign-in brings has been counted then.
   for (const { login, phone } of colleagues) {
@@ -76,6 +74,7 @@ async function live(seed: number): Promise<Day> {
     }
     await seconds(600);
     for (const { calls } of colleagues) problems.push(...calls.compare());
+    problems.push(...wrongMessages());
     for (const login of [...COLLEAGUES, '+49301234567']) {
       while (company.calls.callsOf(login).length) company.calls.act(login, 'dropMe');
     }
@@ -101,11 +100,7 @@ async function live(seed: number): Promise<Day> {
   }
   await spendDay('Friday');
   for (const { calls } of colleagues) problems.push(...calls.problems);
-  problems.push(...wrongMessages());
-  for (const colleague of colleagues) {
-    const differences = await compareWithNew(colleague, company);
-    problems.push(...differences.filter((text) => !isMissed(text.split(':')[0] ?? '')));
-  }
+  for (const colleague of colleagues) problems.push(...(await compareWithNew(colleague, company)));
   return { problems, story: story() };
 }
 
@@ -138,55 +133,6 @@ async function countAll(colleagues: readonly Colleague[]): Promise<Map<string, n
   return counts;
 }
 
-/**
- * Tells what a phone may go on showing, as "al sees history 7": the company has deleted it while its user was away. A meeting
- * goes with the next list, unless it is over or no list has named it.
- */
-function followDeletions(
-  { conferences, history, people }: Company,
-  colleagues: readonly Colleague[],
-): (name: string) => boolean {
-  /** Each with its end, in seconds since 1970 UTC. */
-  const missed = new Map<string, number>();
-  const listed = new Set<string>();
-  for (const { login, phone } of colleagues) {
-    phone.root.server?.subscribe(undefined, 'onSendComplete', (_api, _action, request, document) => {
-      if (!request['all_vanities'] && !request['current_vanities']) return;
-      for (const meeting of find('conference', document))
-        listed.add(`${login} sees meeting ${meeting.getAttribute('id')}`);
-    });
-  }
-  const note = (login: string | undefined, names: readonly string[], end = 0) => {
-    colleagues
-      .find((one) => one.login === login)
-      ?.weather.tellHearing((hasHeard) => {
-        if (!hasHeard) for (const name of names) missed.set(`${login} sees ${name}`, end);
-      });
-  };
-  const deleteMeetings = conferences.delete.bind(conferences);
-  conferences.delete = (vanities) => {
-    for (const conference of conferences.all.filter(({ vanity }) => vanities.includes(vanity))) {
-      for (const member of conferences.membersOf(conference)) {
-        note(people.find(member)?.loginName, [`meeting ${conference.id}`], conference.end);
-      }
-    }
-    deleteMeetings(vanities);
-  };
-  const deleteCalls = history.delete.bind(history);
-  history.delete = (login, ids) => {
-    const deleted = ids ?? history.of(login).map(({ id }) => id);
-    note(
-      login,
-      deleted.flatMap((id) => [`history ${id}`, `history im_${id}`]),
-    );
-    deleteCalls(login, ids);
-  };
-  return (name) => {
-    const end = missed.get(name);
-    return end !== undefined && (end * 1000 < Date.now() || !listed.has(name));
-  };
-}
-
 /** What the phone shows otherwise than a new one does. */
 async function compareWithNew({ login, phone, screen }: Colleague, company: Company): Promise<string[]> {
   const newPhone = await startSignedIn(...FOLLOWED, 'communicationManager', { company, login });
@@ -197,13 +143,22 @@ async function compareWithNew({ login, phone, screen }: Colleague, company: Comp
   await seconds(30);
   const [old, fresh] = [screen.lines, new Screen(newPhone).lines];
   newPhone.root.connectManager.logout();
-  // A new phone also shows messages that he has left, where they are his own.
   const own = company.people.userIdOf(login);
-  const read = (lines: typeof old, name: string) =>
-    name.startsWith('in ') && !lines.has(name.replace(/^(in \S+ ).*/, `$1${own}`)) ? undefined : lines.get(name);
+  const ownMeetings = company.conferences.all.filter(({ owner }) => owner === own);
+  const isLeftOut = (lines: typeof old, name: string) =>
+    // A new phone also shows messages that he has left, where they are his own.
+    (name.startsWith('in ') && !lines.has(name.replace(/^(in \S+ ).*/, `$1${own}`))) ||
+    // Of what he has written he hears whether it has gone out.
+    name.endsWith(`" of ${own}`) ||
+    // Of the documents of his own meetings a phone hears only as they come.
+    ownMeetings.some(({ id }) => name.startsWith(`meeting ${id} document`));
+  const read = (lines: typeof old, name: string) => (isLeftOut(lines, name) ? undefined : lines.get(name));
+  const { conferenceById } = phone.manager.library.conferences;
   return [...new Set([...old.keys(), ...fresh.keys()])].flatMap((name) => {
     const [shown, known] = [read(old, name), read(fresh, name)];
-    return shown === known ? [] : `${login} sees ${name}: ${shown}, and on a new phone ${known}`;
+    // What is over stays, though it has been deleted during a break.
+    const isPast = known === undefined && conferenceById[name.replace('meeting ', '')]?.time.isExpired();
+    return shown === known || isPast ? [] : `${login} sees ${name}: ${shown}, and on a new phone ${known}`;
   });
 }
 
