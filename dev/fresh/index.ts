@@ -6,17 +6,21 @@ import { SCRIPT } from './build';
 
 export type Modules = typeof import('./modules');
 
-type Run = (exports: object, module: { exports: Modules }, require: NodeJS.Require) => void;
+const TIMERS = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] as const;
+/** What the modules run later with. */
+export type Timers = Pick<typeof globalThis, (typeof TIMERS)[number]>;
+
+type Run = (exports: object, module: { exports: Modules }, require: NodeJS.Require, ...timers: unknown[]) => void;
 
 let run: Run | undefined;
 
 /** The middleware's modules as a new process has them: nothing is shared with the test or with another phone. */
-export function freshModules(): Modules {
+export function freshModules(timers: Timers = globalThis): Modules {
   const filename = resolve(SCRIPT);
-  run ??= new Script(`(function (exports, module, require) {${readFileSync(filename, 'utf8')}\n})`, {
+  run ??= new Script(`(function (exports, module, require, ${TIMERS}) {${readFileSync(filename, 'utf8')}\n})`, {
     filename,
   }).runInThisContext() as Run;
   const module = { exports: {} as Modules };
-  run(module.exports, module, createRequire(filename));
+  run(module.exports, module, createRequire(filename), ...TIMERS.map((name) => timers[name]));
   return module.exports;
 }

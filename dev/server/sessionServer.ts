@@ -105,6 +105,15 @@ export class SessionServer {
     return typeof answer === 'string' ? (_command, reply) => reply.send(200, answer) : answer;
   }
 
+  /** Does what a user commands on another device, whether or not he is signed in there. */
+  act(login: string, action: string, fields: Command['fields'] = {}): void {
+    const body = new URLSearchParams(fields).toString();
+    const request = { method: 'POST', host: '', path: '/zuk', query: '', headers: {}, body };
+    const nobody = () => {};
+    const reply = { send: nobody, open: nobody, write: nobody, end: nobody, cut: nobody, onGone: nobody };
+    this.answerOf(action)({ action, login, fields, request }, reply);
+  }
+
   /** Adds to what each user's new pipe tells him before the greeting's last line, which says that all has been told. */
   welcome(lines: (login: string) => string[]): void {
     this.#welcomes.push(lines);

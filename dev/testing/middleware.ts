@@ -9,6 +9,7 @@ import { freshModules, type Modules } from '../fresh';
 import type { Network } from '../server';
 import { Company } from '../server/company';
 import { PRIVATE } from '../server/webServices';
+import type { PhoneClock } from './phoneClock';
 import { RecordingHost, seconds } from './platform';
 
 export { seconds };
@@ -44,6 +45,8 @@ export interface StartOptions {
   readonly host?: RecordingHost;
   /** Where the phone keeps its store, for a test that starts it again: a `newFolder()`. */
   readonly folder?: string;
+  /** For a phone that is to sleep, or to be switched off. */
+  readonly clock?: PhoneClock;
   /** Another front end than the phone's, with managers that the phone doesn't start. */
   readonly frontEnd?: StartParameters;
 }
@@ -69,12 +72,14 @@ function prepareTest(): void {
 /** Starts a phone's middleware beside a company server, in a process of its own. One fake clock drives all of a test's. */
 export async function startMiddleware(options: StartOptions = {}): Promise<Middleware> {
   prepareTest();
-  const modules = freshModules();
+  const { login = 'al', clock } = options;
+  const modules = freshModules(clock?.timers);
   const company = options.company ?? new Company();
-  const { login = 'al', network = company } = options;
+  const { network = company } = options;
   const address = `file:///index.html?consoleLogger=false&qor_user=${login}${options.address ?? ''}`;
   const { host = new RecordingHost(), folder } = options;
-  modules.usePlatform(modules.nodePlatform({ http: network.client(), address, host, folder }));
+  const http = clock?.client(network.client()) ?? network.client();
+  modules.usePlatform(modules.nodePlatform({ http, address, host, folder }));
   const steps: ((event: HostEvent) => void)[] = [];
   const notify = host.notify.bind(host);
   host.notify = (action, payload) => {
