@@ -97,7 +97,7 @@ describe('under a fake clock', () => {
     const begin = Date.now();
     const asked: number[] = [];
     session.answer('display', ({ request }, reply) => {
-      if (request.method === 'GET') asked.push(Math.round((Date.now() - begin) / 1000));
+      if (!request.query) asked.push(Math.round((Date.now() - begin) / 1000));
       if (asked.length > 3) setTimeout(() => reply.send(200, 'SIP/2.0 400 Bad SIP'), 20_000);
     });
     session.pipe?.cut();
@@ -107,6 +107,25 @@ describe('under a fake clock', () => {
     // The last ones are refused after 20 s each.
     expect(asked).toEqual([21, 215, 265, 465, 500, 535, 570]);
     expect(session.count('signin')).toBe(1);
+  });
+
+  test.each([
+    ['a sign-in', () => server.logIn()],
+    ['a break on purpose', () => server.breakAndDoNotRepairEventPipe()],
+  ])('%s ends the wait for a busy server: the next repair has one of its own', (_name, step) => {
+    signIn();
+    let asked = 0;
+    session.answer('display', ({ request }) => {
+      if (!request.query) asked++;
+    });
+    session.pipe?.cut();
+    wait(25);
+    step();
+    wait(1);
+    server.breakEventPipe();
+    server.restoreAndRepairEventPipe();
+    wait(25);
+    expect(asked).toBe(2);
   });
 
   test('keep-alive messages hold the session for days', () => {

@@ -66,10 +66,12 @@ export class Commands {
 
   /** Asks whether the server is there, beside the queue. */
   probe(callback: (isThere: boolean) => void, seconds: number): HttpCall {
-    const url = `${this.domain}/zuk?action=display&display=none`;
+    const url = `${this.domain}/zuk`;
     this.#session.log(`CNetwork::probe() ${url}`);
+    const headers = { 'Content-Type': 'application/x-www-form-urlencoded', ...this.queue.sessionHeaders() };
+    const body = 'action=display&display=none';
     return platform().http.send(
-      { method: 'GET', url, headers: this.queue.sessionHeaders(), cookies: true, timeout: seconds * 1000 },
+      { method: 'POST', url, headers, body, cookies: true, timeout: seconds * 1000 },
       guard(this.#session, 'probe_callback', ({ status, statusText, text }: HttpAnswer) => {
         this.#session.log(`CNetwork::probe() answer : ${status} ${statusText}`);
         callback(status >= 200 && status < 300 && !isRefusal(text));
