@@ -64,7 +64,7 @@ export class Commands {
     );
   }
 
-  /** Asks whether the server is there, beside the queue. */
+  /** Asks whether the server is there, beside the queue: that is cleared by each attempt of a repair. */
   probe(callback: (isThere: boolean) => void, seconds: number): HttpCall {
     const url = `${this.domain}/zuk`;
     this.#session.log(`CNetwork::probe() ${url}`);
@@ -79,7 +79,7 @@ export class Commands {
     );
   }
 
-  /** The sign-in that a host sends which runs the pipe itself. */
+  /** The address at which a host signs in that runs the pipe itself. */
   signInAddress(): string {
     const noCache = Math.floor(Math.random() * 2147483647);
     const token = encodeValue(this.authToken ?? '');
@@ -98,7 +98,7 @@ export class Commands {
     this.#sendNextForm();
   }
 
-  /** Those that have left already go on. */
+  /** Forms that are on their way already go on. */
   dropWaitingForms(): void {
     this.#waitingForms = [];
   }

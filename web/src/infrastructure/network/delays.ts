@@ -16,7 +16,7 @@ export function watchdogDelay(interval: number, wish: number | undefined, anonym
   return Math.min(Math.max((4 * interval) / 3, interval + margin), LONGEST);
 }
 
-/** The second wait, once the first one has passed in silence. */
+/** How much longer to wait for a keep-alive message that is overdue. */
 export function retryDelay(wish: number | undefined): number {
   return wish === undefined ? 30 : 5;
 }

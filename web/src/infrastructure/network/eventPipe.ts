@@ -12,7 +12,7 @@ export interface HostPipe {
   killEventPipe(): void;
 }
 
-/** The answer to one request, which grows. */
+/** A request whose answer is the event pipe: it grows as long as the session lives. */
 interface Request {
   call?: HttpCall;
   readonly lines: LineCutter;
@@ -47,7 +47,7 @@ export class EventPipe {
     this.#repair = repair;
   }
 
-  /** The layer itself carries it. */
+  /** Whether the layer itself carries the pipe. */
   get isOwn(): boolean {
     return this.#request !== undefined;
   }
@@ -87,7 +87,7 @@ export class EventPipe {
     this.#frame?.stop();
   }
 
-  /** Its first data have come: from here on a break is repaired. */
+  /** The pipe's first data have come: from here on a break is repaired. */
   onFirstData(): void {
     if (!this.#session.repairAllowed && this.#session.enter('pipeOpen')) {
       this.#session.messages.simulate('LoginInProgress', 'Event pipe opened, login in progres !');
@@ -130,7 +130,7 @@ export class EventPipe {
   #end(request: Request): void {
     request.live = false;
     this.#repair('socket_broken');
-    // Where nobody repairs it, a sign-in under way has failed.
+    // Where the pipe isn't repaired, a sign-in under way has failed.
     this.#session.planFailure();
   }
 

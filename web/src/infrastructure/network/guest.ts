@@ -17,7 +17,7 @@ export interface GuestParameters {
   avatarLink?: string | null;
 }
 
-/** What the way in needs of the network layer. Its answers stop once another sign-in has begun. */
+/** What a guest's sign-in needs of the network layer. No more answers come once another sign-in has begun. */
 interface GuestNetwork {
   ask(channel: 'zuk' | 'bix', action: string, fields: string | FormData, done: Answer): void;
   /** Signs in to the session server and opens the pipe. */
@@ -71,7 +71,7 @@ export class GuestSignIn {
     this.#network = network;
   }
 
-  /** The next guest may come to another server. */
+  /** The next guest may come to another server, with other fixes. */
   forgetUser(): void {
     this.#fixes = undefined;
   }
@@ -123,7 +123,7 @@ export class GuestSignIn {
   }
 }
 
-/** None when the answer can't be read, so that it is asked for again; empty when the server knows of no fixes. */
+/** None when the answer can't be read: the next sign-in asks again. Empty when the server knows of no fixes. */
 function readFixes(text: string): Record<string, unknown> | undefined {
   if (text === '') return {};
   try {

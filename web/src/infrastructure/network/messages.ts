@@ -32,7 +32,7 @@ export class Messages {
     this.#statistics = statistics;
   }
 
-  /** The server may send it from now on. One that is known stays as it is. */
+  /** The server may send this message from now on. A message that is known keeps its own work. */
   allow(name: string, work?: Step): void {
     if (this.#known.has(name)) return;
     const message = { name, work };

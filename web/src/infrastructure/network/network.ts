@@ -22,7 +22,7 @@ type Step = (...args: unknown[]) => void;
 type OwnWork = { [K in keyof PipeMessages]?: (...args: PipeMessages[K]) => void };
 
 const PUSH_PARAMS = 'client_type=QOR;jeb_events=all';
-/** These repairs tell the server object that the session broke. The others come with a message of their own. */
+/** The reasons of which the server object hears that the session broke. A session's end comes with the server's own message. */
 const ANNOUNCED: readonly RepairReason[] = ['timeout', 'socket_broken', 'siAjax::onerror'];
 
 /** Seconds. */
@@ -46,7 +46,7 @@ export class CNetwork {
   readonly #frame: FramePipe | undefined;
   #backgroundMode = false;
   #repairIndex = 0;
-  /** Outlasts the attempts of a repair. */
+  /** Asks whether a busy server is there, for longer than an attempt of a repair lasts. */
   #patientProbe: HttpCall | undefined;
 
   constructor(dispatcher: Dispatcher, debug?: CDebug) {
@@ -86,7 +86,7 @@ export class CNetwork {
     this.#messages.dispatcher = dispatcher;
   }
 
-  /** Ends what is under way. Whoever has signed out stays so. False when somebody has begun anew as he heard of it. */
+  /** Ends what is under way. Whoever has signed out stays so. False when whoever heard of the end has begun something new. */
   #stop(): boolean {
     this.#session.beginAt(this.#session.stage === 'signedOut' ? 'signedOut' : 'stopped');
     const isUndisturbed = this.#session.runUndisturbed(() => this.#commands.queue.clearAll());
@@ -184,7 +184,7 @@ export class CNetwork {
     return this.#commands.queue.getRemoteWorker();
   }
 
-  /** Nothing of his opens a pipe or a gate any more. */
+  /** Nothing of the former user opens a pipe or the gate any more. */
   forgetUser(): void {
     this.#commands.authToken = undefined;
     this.#commands.dropWaitingForms();
@@ -237,7 +237,7 @@ export class CNetwork {
         this.#session.timers.bixKeepAlive._clearInterval('EndSession');
         this.#session.timers.pendingRepair._clearTimeout('EndSession');
         const isUndisturbed = this.#session.runUndisturbed(() => this.#pipe.kill('EndSession received.'));
-        // Whoever heard of that may have signed in at once.
+        // Whoever heard that the pipe has broken may have signed in at once.
         if (isUndisturbed || this.#session.stage !== 'signingIn') this.#repair('end_session');
       },
       SetSystemTime: (time, timezone) => {

@@ -25,7 +25,7 @@ test('a host that runs the pipe gets two addresses and hands over the lines', as
   server.nativeEventPipeIsBroken();
   wait(6);
   expect([session.count('signin'), pipe.killEventPipe.mock.calls.length]).toEqual([2, 2]);
-  // The second one never opens.
+  // The second pipe never opens.
   wait(306);
   expect(session.count('signin')).toBe(3);
 });

@@ -7,7 +7,7 @@ import { CAjaxQueue } from '.';
 let queue: CAjaxQueue;
 let replies: Reply[];
 let company: CompanyServer;
-/** The address's name, and what its callback got. */
+/** The name of each request that was settled, and what its callback got. */
 let answers: unknown[][];
 let log: string[];
 
@@ -59,7 +59,7 @@ test('a slow request is set aside, and its late answer leaves the next one alone
   expect([answers.length, arrived()]).toEqual([1, ['slow', 'next']]);
   wait(0.2);
   expect(arrived()).toEqual(['slow', 'next', 'last']);
-  // The failed one had an abort timer: it is told once.
+  // The failed request had an abort timer, and its callback is called once all the same.
   wait(130);
   expect(answers.map(([name, , , reason]) => [name, reason])).toEqual([
     ['slow', 'error'],
@@ -87,7 +87,7 @@ test('where a question gets no answer, others of its kind let the commands past'
   ask('set_presence');
   wait(5);
   expect(actions()).toEqual(['set_presence']);
-  // They are answered again, and wait for their turn only.
+  // Presences are answered again: their questions wait for their turn only.
   for (const reply of replies) reply.send(200);
   ask('get_buddy_presence&buddyid=d', 'send_im');
   wait(0.1);

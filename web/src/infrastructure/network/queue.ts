@@ -19,7 +19,7 @@ interface Request {
   /** How many seconds it may run on once it was set aside. */
   readonly timeout: number;
   readonly isUnhurried: boolean;
-  /** What it asks for, when it changes nothing. */
+  /** The kind of its question; none when the request may change something. */
   readonly question: string | undefined;
   started: number;
   call?: HttpCall;
@@ -212,7 +212,7 @@ export class CAjaxQueue {
 /** A question of a kind that is unanswered ranks behind all else, and what nobody waits for behind what somebody does. */
 function rankOf({ question, isUnhurried }: Request, unanswered: readonly string[]): number {
   const isRepeated = question !== undefined && unanswered.includes(question);
-  // The last one may only be of another kind.
+  // The last place is for a question of another kind.
   const most = isRepeated ? MOST_UNANSWERED - 1 : MOST_UNANSWERED;
   if (question !== undefined && unanswered.length >= most) return MUST_WAIT;
   return (isRepeated ? 2 : 0) + (isUnhurried ? 1 : 0);

@@ -24,7 +24,7 @@ const FAILURE_DELAY = 2000;
 
 /**
  * Where the session with the session server stands, and what is planned for it: what the units of the network layer
- * share. Their steps are framed as the layer's own.
+ * share. What fails in their steps is logged as the layer's own failure.
  */
 export class Session extends Undertaking {
   readonly logCategory = logger.Category.serverInterface;
@@ -94,7 +94,7 @@ export class Session extends Undertaking {
     this.#repairAllowed = flag;
   }
 
-  /** The pipe has been silent for too long. */
+  /** Allows to repair a pipe that has been silent for too long, unless the stage forbids even that. */
   allowLateRepair(): void {
     if (STAGES[this.#stage].repairs !== 'never') this.allowRepair(true);
   }

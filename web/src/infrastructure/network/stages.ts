@@ -10,7 +10,7 @@ interface Rules {
 }
 
 export const STAGES: Readonly<Record<Stage, Rules>> = {
-  /** The server may still have to hear of it. */
+  /** The server may still have to hear of the sign-out. */
   signedOut: { repairs: 'never', next: [] },
   /** The pipe is broken, and stays so until somebody restores it. */
   stopped: { repairs: 'never', next: [] },
@@ -18,7 +18,7 @@ export const STAGES: Readonly<Record<Stage, Rules>> = {
   signingIn: { repairs: 'late', next: ['pipeOpen', 'signedIn', 'failed', 'refused'] },
   /** The sign-in has been reported as failed. A late answer still lets the user in. */
   failed: { repairs: 'late', next: ['pipeOpen', 'signedIn', 'refused'] },
-  /** By the server. Whoever asked for the sign-in decides what follows: the layer doesn't try again. */
+  /** The server has refused the user. Whoever asked for the sign-in decides what follows: the layer doesn't try again. */
   refused: { repairs: 'never', next: ['signedIn'] },
   /** The server speaks, but hasn't let the user in yet. */
   pipeOpen: { repairs: 'always', next: ['signedIn', 'failed', 'refused'] },

@@ -21,7 +21,7 @@ interface Session {
     statsByEvent: Record<string, { bytes: number; count: number; duration: number }>;
   };
   readonly bix: Channel;
-  /** Seconds since the start; -1 until then. */
+  /** `signin` and `loginSucceeded` are seconds since the start, and -1 until they happen. */
   readonly login: { start: string; signin: number; loginSucceeded: number };
   duration: number;
   logout?: { reason: string };
