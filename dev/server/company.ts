@@ -30,7 +30,7 @@ const KEEP_ALIVE = 120;
 /** The services that are only asked over the web services. */
 const WEB_SERVICES = [serveDirectory, serveUsers];
 
-/** Those that answer commands of the session server, or push something to the users' pipes. */
+/** The services that answer commands of the session server, or push something to the users' pipes. */
 const SERVICES = [
   serveBuddies,
   serveConferencing,

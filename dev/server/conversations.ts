@@ -13,33 +13,33 @@ export interface Leg {
   readonly type: string;
   /** A colleague's user id, or the number of somebody outside. */
   readonly userid: string;
-  /** The user id of whoever has brought him in. */
+  /** The user id of whoever has brought the party in. */
   readonly creator: string;
   state: LegState;
   deviceId?: string;
   isLeader?: boolean;
   isMuted?: boolean;
-  /** He has put the others on hold himself. */
+  /** The party has put the others on hold. */
   isHolding?: boolean;
   isRecording?: boolean;
-  /** He has talked already, and was sent on: he counts as connected while it rings there. */
+  /** The party has talked already and was transferred: it counts as connected while the next phone rings. */
   isSentOn?: boolean;
-  /** Why the leg has gone, when it wasn't meant to. */
+  /** The code of the error with which the leg has gone. */
   error?: string;
-  /** What else is told of it. */
+  /** What else is told of the leg. */
   readonly pairs?: Readonly<Record<string, string>>;
 }
 
 /** What is under way between some people: a call, messages, documents. */
 export class Conversation {
-  /** The live legs, and until it is told those that have gone. */
+  /** The live legs, and those that have gone until that is told. */
   legs: Leg[] = [];
-  /** What is told of it to everybody. */
+  /** What is told of the conversation to everybody. */
   readonly pairs: Record<string, string> = {};
-  /** Name its call for the web services and for softphones; empty while there was none. */
+  /** The names of the conversation's call for the web services and for softphones; empty when it has had none. */
   callRef = '';
   callUUID = '';
-  /** What is presented in it now, and to whom it has been told. */
+  /** What is presented in the conversation now, and to whom that has been told. */
   presentation?: { readonly told: PipeMessages['UpdatePresentation']; audience: Set<string> };
 
   constructor(
@@ -129,7 +129,7 @@ export class Conversations {
     return result;
   }
 
-  /** Those who take part. Somebody outside has but his number. */
+  /** The logins of those who take part. Somebody outside has but his number. */
   loginsIn(conversation: Conversation): Set<string> {
     return new Set(conversation.legs.map(({ userid }) => this.#loginOf(userid)));
   }
@@ -138,7 +138,7 @@ export class Conversations {
     return this.#people.find(userid)?.loginName ?? userid;
   }
 
-  /** Gives the legs that have changed. */
+  /** Tells each participant what is different for him, and gives the legs that have changed. */
   #tell(conversation: Conversation): Leg[] {
     const told = this.#told.get(conversation) ?? { legs: new Map(), calls: new Map() };
     this.#told.set(conversation, told);
@@ -159,7 +159,7 @@ export class Conversations {
     }
     for (const [{ id }, text] of changed) told.legs.set(id, text);
     conversation.legs = conversation.legs.filter(({ state }) => state !== 'GONE');
-    // The owner hears on what is written in his conversation.
+    // The owner goes on hearing what is written in his conversation when he has left.
     const present = this.loginsIn(conversation);
     if (conversation.of('im').length) present.add(this.#loginOf(conversation.owner));
     for (const login of told.calls.keys()) {
@@ -198,7 +198,7 @@ export class Conversations {
           ...statusOf(leg),
           ...(type === 'audio' && {
             device_id: deviceId,
-            // Older servers tell by it which of his phones the leg is on.
+            // Older servers tell in this member which of the party's phones the leg is on.
             override_phone: (isOld && deviceId) || (person?.officePhone ?? userid),
             'jeb.deviceId': deviceId,
             'jeb.state': leg.state,

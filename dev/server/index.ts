@@ -34,7 +34,7 @@ type Meant = (request: ServerRequest) => boolean;
 export class Network {
   /** The host names that can't be reached: the company's own, for a phone that has left its network. */
   readonly unreachable = new Set<string>();
-  /** Those that swallow what they are sent, as the company's own mostly do outside. Open connections fall silent. */
+  /** The host names that swallow what they are sent, as the company's own mostly do outside. Open connections fall silent. */
   readonly swallowing = new Set<string>();
   /** False while the network is down: nothing answers, and open answers break off. */
   #reachable = true;
@@ -61,14 +61,14 @@ export class Network {
   }
 
   /**
-   * Requests take so many seconds to get here. Like the next two it holds for all requests or for those that are meant, takes
-   * the place of an earlier one for the same, and returns what ends it.
+   * Requests take so many seconds to get here. This and the next two hold for all requests or for those that are meant, take
+   * the place of an earlier hindrance for the same requests, and return what ends them.
    */
   delayRequests(seconds: number, isMeant?: Meant): () => void {
     return this.#hinder(isMeant, (...request) => void setTimeout(() => this.#pass(...request), seconds * 1000));
   }
 
-  /** Answers take so many seconds: they tell what was so when it was asked. */
+  /** Answers take so many seconds: they tell how things stood when the request arrived. */
   delayAnswers(seconds: number, isMeant?: Meant): () => void {
     return this.#hinder(isMeant, (request, reply) =>
       this.#pass(request, {
@@ -78,7 +78,7 @@ export class Network {
     );
   }
 
-  /** Answers get lost: what was asked is done. */
+  /** Answers get lost: what was asked for is done all the same. */
   loseAnswers(isMeant?: Meant): () => void {
     return this.#hinder(isMeant, (request, reply) => this.#pass(request, { ...reply, send: reply.cut }));
   }
@@ -160,7 +160,7 @@ export class Network {
     });
   }
 
-  /** A phone on this network, in memory: each way takes 1 ms of the clock that the test drives. */
+  /** The HTTP client of a phone on this network, in memory: each way takes 1 ms of the clock that the test drives. */
   client(): HttpClient {
     return new MemoryClient(this);
   }

@@ -8,7 +8,7 @@ export interface Profile {
   timezone: string;
   officePhone: string;
   companyMobile: string;
-  /** His user id, too. */
+  /** The user id at the session server, too. */
   email: string;
   collaborationId: string;
   photoUrl: string;
@@ -49,8 +49,8 @@ export class People extends Map<string, Person> {
   }
 
   /**
-   * Takes somebody in, or changes somebody who is there. What isn't told of a new one goes by his login, and by the next
-   * free number.
+   * Takes somebody in, or changes somebody who is there. What `details` don't say of a new person goes by the login, and by
+   * the next free number.
    */
   hire(login: string, details: Partial<Person> = {}): Person {
     const index = this.size;
@@ -87,7 +87,7 @@ export class People extends Map<string, Person> {
   }
 }
 
-/** Addresses are written in any case. */
+/** Logins and addresses are the same in capitals and in small letters. */
 export function isSame(one: string, other: string): boolean {
   return one.toLowerCase() === other.toLowerCase();
 }

@@ -73,7 +73,7 @@ test.each(['memory', 'network'])('the %s door hands over an answer while it grow
 
 test('much text comes in slices, all else has its turn between them, and none comes after an abort', async () => {
   const text = 'é\n'.repeat(70_000);
-  /** What has come in each turn. */
+  /** The text that has come in each turn of the engine. */
   const slices = [''];
   let turn = setImmediate(function next() {
     if (slices.at(-1)) slices.push('');
@@ -112,7 +112,7 @@ test('a busy server works through all that has arrived, though its client has go
   onTestFinished(() => void vi.useRealTimers());
   const busy = new CompanyServer();
   const begin = Date.now();
-  /** What the server has come to, and when. */
+  /** The requests that the server has worked through, and after how many seconds. */
   const done: string[] = [];
   busy.route('/', ({ path }, reply) => {
     done.push(`${path.slice(1)} ${((Date.now() - begin) / 1000).toFixed(1)}`);

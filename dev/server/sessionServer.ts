@@ -7,7 +7,7 @@ import { guarded } from './webServices';
 /** A command as it arrived: "signin", or the path behind "/cgi-bin/". */
 export interface Command {
   readonly action: string;
-  /** Whose session it came with; nobody's before a sign-in. */
+  /** The user in whose session the command came; empty before a sign-in. */
   readonly login: string;
   readonly fields: Readonly<Record<string, string>>;
   readonly request: ServerRequest;
@@ -23,7 +23,7 @@ export function line<K extends keyof PipeMessages>(name: K, ...args: PipeMessage
 
 /** A sign-in, with the pipe that belongs to it. */
 interface Session {
-  /** Nobody's, when the server has refused the user. */
+  /** Empty when the server has refused the user. */
   readonly login: string;
   readonly refusal: PipeMessages['LoginFailed'];
   pipe?: Reply;
@@ -33,7 +33,7 @@ interface Session {
 const OPEN = ['signin', 'signout', 'open_server_interface', 'conference', 'conference1'];
 const NOT_SIGNED_IN = '<ulvar_bix><message type="error" code="1500"/></ulvar_bix>';
 
-/** Stands for the user id of whoever hears it. */
+/** Stands in the greeting for the user id of whoever hears it. */
 const USER_ID = '%user%';
 
 /** The company server's part that signs users in, takes their commands and pushes messages to them. */
@@ -48,7 +48,7 @@ export class SessionServer {
   ];
   /** Finds out who signs in: his login, or the reason why he may not. */
   identify: (command: Command) => string | PipeMessages['LoginFailed'] = () => 'al';
-  /** Takes the commands only of those who are signed in. */
+  /** Whether only those who are signed in may send commands. */
   isGuarded = false;
   /** The latest pipe. */
   pipe: Reply | undefined;

@@ -60,11 +60,11 @@ type Answers<Q, A> = A | Refusal | ((question: Q) => A | Refusal);
 /** The company's own address, and the one for users outside, behind a gate with credentials. */
 export const PRIVATE = 'uc.example.com';
 export const PUBLIC = 'gate.example.com';
-/** The host names for which the schemas may be named: the source's own, and the one that the build is given. */
+/** The host names that a namespace may begin with: the source's own, and the one that the build is given. */
 const AUTHORITIES = [PRIVATE, process.env['NAMESPACE_AUTHORITY']];
 export const GATE = { server: PUBLIC, username: 'outside', password: 'in!' };
 
-/** The gate lets in whoever knows its credentials; inside the company there is none. */
+/** The gate lets in whoever knows its credentials. Inside the company there is no gate. */
 export function guarded(route: Route): Route {
   return (request, reply) => {
     const { authorization } = request.headers;
@@ -123,13 +123,13 @@ export class WebServices {
   readonly scheme: string;
   readonly #port: string;
   readonly people: People;
-  /** How questions in a session are refused that has ended. */
+  /** How a question is refused whose session has ended. */
   unknownSession = new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER', 'There is no such session');
   /** The services that the users may not use. */
   readonly forbidden = new Set<string>();
   /** The services that the locator doesn't name, as while a part of the server starts. */
   readonly missing = new Set<string>();
-  /** The sessions whose REST session has ended before them. */
+  /** The ids of live sessions whose REST session has ended. */
   readonly withoutRest = new Set<string>();
   /** The live sessions, each with its user and the time of its end. */
   readonly #sessions = new Map<string, { login: string; idle: number; end: number }>();
@@ -291,7 +291,7 @@ export class WebServices {
     });
   }
 
-  /** Whose session it is. With each question its idle time begins anew. */
+  /** The user whose session has this id. With each question the session's idle time begins anew. */
   userOf(id = ''): string | undefined {
     const session = this.#sessions.get(id);
     if (!session || session.end < Date.now()) return undefined;
@@ -319,7 +319,7 @@ export class WebServices {
   #findOperation(name: string): { known?: Answers<RestQuestion, unknown>; id: string } {
     const parts = name.split('/');
     for (let place = parts.length; place > 1; place--) {
-      // First as it is, then with a "*" for each part, from the last one on.
+      // First the name as it is, then with a "*" for each part, from the last one on.
       const known = this.#operations.get(parts.map((part, index) => (index === place ? '*' : part)).join('/'));
       if (known !== undefined) return { known, id: decodeURIComponent(parts[place] ?? '') };
     }

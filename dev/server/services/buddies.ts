@@ -15,14 +15,14 @@ interface Roster {
   readonly buddies: Map<string, Buddy>;
 }
 
-/** How a new contact's type is told afterwards. */
+/** What the server makes of the type with which a contact is added. */
 const TYPES: Readonly<Record<string, string>> = { user: 'contact', phone: 'speed_dial', external: 'external' };
 
 /** Keeps everybody's contacts and groups, and tells each of his phones what becomes of them. */
 export function serveBuddies({ session, people }: { session: SessionServer; people: People }): void {
   const rosters = new Map<string, Roster>();
   const presences = new Map<string, Map<string, string>>();
-  /** Until when a user id's changes are told to whoever has asked for his presence, by login. */
+  /** By user id, who has asked for that user's presence, and until when he hears of its changes. */
   const followers = new Map<string, Map<string, number>>();
   const rosterOf = (login: string) => {
     const known = rosters.get(login);

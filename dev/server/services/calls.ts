@@ -80,7 +80,7 @@ export class Calls implements CallControl {
     });
   }
 
-  /** Nobody calls alone, but in a conference. */
+  /** Ends a call in which one party is left alone, but for a conference's. */
   settle(conversation: Conversation): void {
     const legs = conversation.of('audio');
     if (conversation.pairs['bix_conference']) return;
@@ -315,7 +315,7 @@ export class Calls implements CallControl {
     for (const own of this.#ownOf(userid)) if (own.leg.state === 'ACTIVE') this.#hold(own);
   }
 
-  /** Two who talk are both on hold when one of them wants it. Of several only he. */
+  /** Of two who talk both are on hold when one of them wants it, of several only he is. */
   #settleHold(conversation: Conversation): void {
     const legs = conversation.of('audio').filter(({ state }) => state === 'ACTIVE' || state === 'HELD');
     const isHeld = legs.length < 3 && legs.some(({ isHolding }) => isHolding);

@@ -8,7 +8,7 @@ import type { Command } from '../sessionServer';
 export interface CompanyConference {
   readonly id: string;
   readonly vanity: string;
-  /** Opens it for leaders. */
+  /** Opens the conference for leaders. */
   readonly leaderCode: string;
   type: string;
   /** A user id. */
@@ -18,7 +18,7 @@ export interface CompanyConference {
   roster: string;
   start: number;
   end: number;
-  /** Without one its times aren't told. */
+  /** Without a time zone the conference's times aren't told. */
   timezone: string;
   /** The rule's pattern, type and length of an occurrence, where it recurs. */
   recurrence?: { pattern: string; type: string; duration: string };
@@ -50,7 +50,7 @@ export class Conferences {
     this.#company = company;
   }
 
-  /** What isn't told of a new one makes it an hour of today. */
+  /** Adds a conference, which begins in an hour and lasts an hour unless `details` say otherwise. */
   add(details: Partial<CompanyConference>): CompanyConference {
     const number = ++this.#last;
     const start = Math.floor(Date.now() / 1000) + 3600;
@@ -73,7 +73,7 @@ export class Conferences {
     return conference;
   }
 
-  /** Everybody who has it in his list. */
+  /** The user ids of all who have the conference in their list. */
   membersOf({ owner, roster }: CompanyConference): string[] {
     return [owner, ...roster.split(';').map((entry) => entry.split(':')[0] as string)].filter(Boolean);
   }
@@ -100,7 +100,7 @@ export class Conferences {
     return source ? element.attr('source', source) : element;
   }
 
-  /** Pushes it to the users' phones; to invitees as an invitation. */
+  /** Pushes the conference to the users' phones; to invitees as an invitation. */
   announce(conference: CompanyConference, userIds: readonly string[]): void {
     for (const userId of userIds) {
       const source = userId === conference.owner ? 'own' : 'invitation';
@@ -113,7 +113,7 @@ export class Conferences {
     session.pushTo(people.find(userId)?.loginName ?? userId, name, ...args);
   }
 
-  /** Nothing where that isn't the user's to do. */
+  /** Adds or changes a conference as the user asks. Gives nothing when it belongs to somebody else. */
   schedule({ login, fields }: Command): CompanyConference | undefined {
     const owner = this.#company.people.userIdOf(login);
     const known = this.all.find(({ vanity }) => vanity === fields['mod_vanity']);
@@ -186,7 +186,7 @@ export function serveConferences(company: Company): void {
   const meetingOf = (callid: string) => {
     const { owner = '', subject = '', options } = conferences.all.find(({ id }) => id === callid) ?? {};
     const meeting = conversations.begin(owner, callid);
-    // From then on its leaders decide whether it is a lecture.
+    // Once the meeting has begun its leaders decide whether it is a lecture.
     meeting.pairs['lecture_mode'] ??= String(bool.parseBool(options?.['lecture_mode']));
     Object.assign(meeting.pairs, { subject, bix_conference: 'true' });
     return meeting;
@@ -200,7 +200,7 @@ export function serveConferences(company: Company): void {
       const leg = { type: 'im', userid, creator: userid, state: 'ACTIVE', isLeader: privs === 'leader' } as const;
       if (!meeting.legOf(userid, 'im')) conversations.addLeg(meeting, leg);
     });
-    // Whoever comes in is greeted without a text.
+    // Whoever comes in is greeted with a message that has no text.
     session.pushTo(login, 'AddIM', callid, '', userid, login, userid, '', false, conversations.nextId());
   });
   session.answer('join_bix_conference', ({ login, fields }, reply) => {
@@ -210,7 +210,7 @@ export function serveConferences(company: Company): void {
     conversations.change(() => {
       const meeting = meetingOf(callid);
       if (!meeting.of('audio').length) calls.open(meeting);
-      // It calls him once, however often he asks.
+      // The conference calls a user once, however often he asks.
       if (!meeting.legOf(me, 'audio')) calls.invite(meeting, me, me, phone).isLeader = privs === 'leader';
     });
   });

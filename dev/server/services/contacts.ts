@@ -87,7 +87,7 @@ function serveCallBackRequests(services: WebServices): void {
     requests.push({ phoneNumber: text('callee')(body), type: 'ON_FREE_SET' });
     return undefined;
   });
-  // The server reads "Request" at the end of a name as the ending that the other services' questions have.
+  // Clients ask for "deleteCallBackRequest". The server takes "Request" off, with which other services' questions end.
   serve('deleteCallBack', ({ body }) => {
     const [number, kind] = [text('requesterPhoneNumber')(body), text('cbrType')(body)];
     const left = requests.filter(({ phoneNumber, type }) => phoneNumber !== number || type !== kind);

@@ -11,7 +11,7 @@ interface Waiting {
   readonly fromAlias: string;
   readonly text: string;
   state: 'new' | 'old';
-  /** Whether the user has asked for it. */
+  /** Whether the recipient has been given the message since his pipe was opened. */
   isSent: boolean;
 }
 

@@ -19,7 +19,7 @@ export function serveDeviceManagement(company: Company): void {
     else reply.send(200, folder === 'VIQMobile' ? mobileFile(number, owner) : desktopFile(number, owner));
   };
   company.route('/DM/', ({ path }, reply) => sendFile(path, reply));
-  // Servers below API 8 let a session in, and go on to the file.
+  // With a server below API 8 a phone asks here for its file, and names its session.
   company.route('/UnifiedLogin/authenticate', ({ query }, reply) => {
     const fields = new URLSearchParams(query);
     const target = fields.get('VopApplicationUrl') ?? '';

@@ -10,7 +10,7 @@ interface SharedDocument {
   status: string;
 }
 
-/** Seconds until a presentation has become pages, and how many. */
+/** Seconds until a presentation has been turned into pages, and how many it has. */
 const CONVERSION = 1;
 const PAGES = 3;
 
@@ -80,7 +80,7 @@ export function serveDocuments({ session, conversations, conferences, people }: 
       tellAll(callid, 'UpdatePresentation', ...told);
     }
   });
-  // Whoever comes later sees it, too.
+  // Whoever comes later sees the presentation, too.
   conversations.onChange(() => {
     for (const conversation of conversations.all.values()) {
       const { presentation } = conversation;

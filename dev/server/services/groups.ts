@@ -31,7 +31,7 @@ export class Groups {
   readonly #people: People;
   readonly #session: SessionServer | undefined;
   readonly #conversations: Conversations | undefined;
-  /** What was told last of each user's phone. */
+  /** What was told last of each user's calls. */
   readonly #states = new Map<string, string>();
 
   constructor(company: { people: People; session?: SessionServer; conversations?: Conversations }) {
@@ -45,7 +45,7 @@ export class Groups {
     this.add({ identifier: 'g2', name: 'Hotline', type: 'HUNTING_GROUP', members: new Map([['al', agent]]) });
   }
 
-  /** Takes a group in, one for supervision unless it says more. */
+  /** Adds a group, which is for supervision unless `details` say otherwise. */
   add(details: Partial<CompanyGroup> & Pick<CompanyGroup, 'identifier' | 'name' | 'members'>): void {
     const group: CompanyGroup = { type: 'SUPERVISION', mode: 'REGULAR', ...details };
     this.all.set(group.identifier, group);
@@ -75,7 +75,7 @@ export class Groups {
     const concerned = new Map([[login, after]]);
     const json = { [`${change.toLowerCase()}Members`]: this.#jsonMembers(concerned) };
     const xml = this.#xmlMembers(`member${change}`, concerned);
-    // Whoever has left hears of that, too.
+    // Whoever has left the group hears of that, too.
     this.#tell({ ...changed, members }, 'OnGroupModified', json, 'onSupervisionGroupModified', xml);
     return true;
   }
@@ -203,7 +203,7 @@ function roleText(roles: readonly string[]): string {
   return roles.length > 1 ? 'BOTH' : (roles[0] ?? 'NONE');
 }
 
-/** The groups over both services. At first "al" is a supervisor in "g1", and may be an agent in "g2". */
+/** The groups over SOAP and REST. At first "al" is a supervisor in "g1", and may be an agent in "g2". */
 export function serveGroups(services: WebServices, groups = new Groups(services)): void {
   const unknown = (id: string) => new Refusal('ERROR_UNKNOWN_GROUP', `There is no group ${id}`, 404);
   const serve = (action: string, answer: (group: CompanyGroup, login: string, role: string) => XmlContent) =>

@@ -38,7 +38,7 @@ export class CommunicationLog {
   readonly #people: People;
   readonly #session: SessionServer | undefined;
   readonly #isOlder: () => boolean;
-  /** The latest first. */
+  /** By login, the latest record first. */
   readonly #records = new Map<string, HistoryCall[]>();
   readonly #parts = new Map<Conversation, Map<string, Part>>();
   #lastId = 1000;
@@ -75,7 +75,7 @@ export class CommunicationLog {
     this.#tell(login, 'Ack', ids);
   }
 
-  /** Without ids, all records. */
+  /** Deletes these records, or without ids all. */
   delete(login: string, ids?: readonly string[]): void {
     const left = this.of(login).filter(({ id }) => ids && !ids.includes(id));
     this.#records.set(login, left);
@@ -124,7 +124,7 @@ export class CommunicationLog {
     };
   }
 
-  /** A part that is over becomes a record. */
+  /** What somebody has had of a conversation becomes a record once he has left it. */
   #follow({ all }: Conversations): void {
     for (const conversation of all.values())
       if (!this.#parts.has(conversation)) this.#parts.set(conversation, new Map());

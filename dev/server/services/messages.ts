@@ -10,13 +10,13 @@ interface Message {
   readonly time: number;
 }
 
-/** What is kept of a conversation when it has ended, too. */
+/** What is kept of a conversation, also when it has ended. */
 interface Kept {
   readonly id: string;
   readonly start: number;
   readonly participants: Set<string>;
   readonly messages: Message[];
-  /** Those who don't want to see it any more. */
+  /** The user ids of those who don't want to see the conversation any more. */
   readonly hidden: Set<string>;
 }
 
@@ -53,7 +53,7 @@ export function serveMessages({ session, people, conversations }: Company): void
         else session.pushTo(login, 'AddIMError', callid, error, userid);
       });
     });
-    // The server names the sender, too. A private message goes to nobody else than its recipients.
+    // The server counts the sender among the readers. A private message has no other readers than him and its recipients.
     const present = conversation.of('im').map(({ userid }) => userid);
     const named = [from, ...splitList(recips)].map((userid) => userid.toLowerCase());
     const readers = isPrivate === 'true' ? present.filter((userid) => named.includes(userid.toLowerCase())) : present;
@@ -92,7 +92,7 @@ export function serveMessages({ session, people, conversations }: Company): void
     const me = people.userIdOf(login);
     if (display === 'im_win') {
       reply.send(200);
-      // Whoever opens one that there isn't yet begins it.
+      // Whoever opens the window of a conversation that there isn't yet begins it.
       const conversation = conversations.begin(me, callid);
       conversations.change(() => join(conversation, me, 'ACTIVE', conversation.owner === me));
     } else if (display !== 'history') displayOther(command, reply);
@@ -121,7 +121,7 @@ function textOf({ from, to, text, time }: Message): string {
   return `AddMessage\n\tfrom:${from}\n\tto:${to}\n\tmessage:${text}\n\ttime:${time}`;
 }
 
-/** As the server writes it: a conversation that goes on has no end, not even a 0. */
+/** The conversation as the server writes it: one that goes on has no end, not even a 0. */
 function entryOf({ id, start, participants, messages }: Kept, isRunning: boolean): string {
   const end = isRunning ? '' : (messages.at(-1)?.time ?? start);
   const people = [...participants].join(';');

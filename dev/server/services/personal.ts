@@ -58,7 +58,7 @@ function servePhones({ session, people }: Services): void {
   });
 }
 
-/** The pictures that each user has to choose from. The server names an uploaded one's address by its folder. */
+/** The pictures that each user has to choose from. An uploaded picture's address is the folder with the picture's id. */
 function serveAvatars({ session, people }: Services): void {
   const folder = '/avatars';
   const avatars = new Map<string, Map<string, string>>();

@@ -36,7 +36,7 @@ interface UserRouting {
   overflow?: Route;
   currentDeviceId: string;
   profiles: Profile[];
-  /** The id of the one in force. */
+  /** The id of the profile in force. */
   applied?: string;
 }
 
@@ -51,9 +51,9 @@ const CAPABILITIES = {
   maxProfiles: MOST_PROFILES,
 };
 
-/** Where everybody's calls go: at first they ring at his desk. He hears of each change, whoever makes it. */
+/** Where each user's calls go: at first they ring at his desk. He hears of each change, whoever makes it. */
 export class Routing {
-  /** What becomes of the users' computers, and the number of the device that they are lent. */
+  /** How the users' computers take calls, and the number of the device that they are lent for that. */
   readonly computer = { mode: 'NOMADIC_SIP', number: '5099' };
   readonly #services: WebServices;
   readonly #session: SessionServer | undefined;
@@ -209,7 +209,7 @@ function profileOf({ profiles }: UserRouting, wanted: string | undefined): Profi
   return profile;
 }
 
-/** The same places, of which those are selected that are wanted, with the numbers that come with them. */
+/** The route with its places as before. Those that are wanted are selected, and take over the wanted numbers. */
 function chosen(route: Route, wanted: Route | undefined): Route {
   if (!wanted?.destination.length) return route;
   const places = wanted.destination.map((place) => filled(place));
@@ -220,7 +220,7 @@ function chosen(route: Route, wanted: Route | undefined): Route {
   return { ...route, ...filled(wanted), destination: [...known, ...places.filter(isNew)] };
 }
 
-/** What a profile is to hold: without a presentation route the one in force. */
+/** What a profile is to hold: the presentation route in force, unless another is asked for. */
 function routesOf({ presentation, forward }: UserRouting, asked: Asked): Omit<Profile, 'id'> {
   const [toForward] = asked.forwardRoute ?? [];
   return {
@@ -235,7 +235,7 @@ function filled<T extends object>(record: T): T {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== '' && value !== undefined)) as T;
 }
 
-// As the services write it
+// The routing as the services write it
 
 type Routes = Partial<Pick<RoutingState, 'presentationRoute' | 'forwardRoute' | 'overflowRoute' | 'currentDeviceId'>>;
 
@@ -265,7 +265,7 @@ function stateJson({ appliedProfile, activableProfile, ...routes }: RoutingState
   return { appliedProfile: appliedProfile && summaryJson(appliedProfile), activableProfiles, ...routesJson(routes) };
 }
 
-/** Names are escaped twice. */
+/** The older service escapes names twice. */
 function routesXml({ presentationRoute = [], forwardRoute = [], overflowRoute = [], currentDeviceId }: Routes) {
   const place = ({ information, ...rest }: Destination) =>
     el('destination', [
@@ -299,7 +299,7 @@ function stateXml({ appliedProfile, activableProfile, ...routes }: RoutingState)
   ];
 }
 
-/** The routing over both services. */
+/** The routing over SOAP and REST. */
 export function serveRouting(services: WebServices, routing = new Routing(services)): void {
   const soap = (action: string, answer: (login: string) => XmlContent) =>
     services.soap('ZukRoutingManagement', action, ({ login }) => answer(login));

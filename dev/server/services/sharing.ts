@@ -12,7 +12,7 @@ export function serveSharing({ session, people, conversations }: Company): void 
       const userid = people.userIdOf(login);
       const pairs = { fmtp, requestid, server: MEDIA_SERVER };
       if (!conversation) return;
-      // He may have left the messages and hung up: it stays his.
+      // The owner may have left the messages and hung up: the conversation stays his.
       const isLeader = conversation.owner === userid;
       conversations.addLeg(conversation, { type, userid, creator: userid, state: 'DIALING', isLeader, pairs });
     });

@@ -24,7 +24,7 @@ const ACTIONS = `makeCall pickup answer reject redirect redirectToVoiceMail over
   transfer blindTransfer merge switchDevice sendDtmf startRecord stopRecord pauseRecord resumeRecord addParticipant
   holdParticipant retrieveParticipant dropParticipant dropMe terminate`.split(/\s+/);
 
-/** Those that newer clients ask over REST. */
+/** The actions that newer clients ask for over REST. */
 const REST_ACTIONS = ['sendDtmf', 'callback'];
 
 /** The one call of each user, "call:1" with "bo" on the device "desk1". Nothing changes it. */
@@ -44,7 +44,7 @@ const STILL_CALL: CallControl = {
   ],
 };
 
-/** Whether the users' devices are in service. Whoever owns one hears of its changes. */
+/** Whether the users' devices are in service. A device's owner hears of its changes. */
 export class DeviceStates {
   readonly #people: People;
   readonly #session: SessionServer | undefined;

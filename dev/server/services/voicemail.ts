@@ -78,7 +78,7 @@ export class Voicemail {
     }
   }
 
-  /** What has happened, and what waits for the user now. An external voicemail tells the latter only. */
+  /** Tells what has happened, and how many messages wait for the user now. An external voicemail tells the latter only. */
   #tell(login: string, event: string, about: SOAPObject): void {
     const summary = el('eventSummary', { voiceMessagesNb: String(this.countNew(login)), eventWaiting: 'true' });
     const isExternal = this.#people.get(login)?.voiceMailType === 'EXTERNAL';
