@@ -11,7 +11,7 @@ import type { CCommunicationManager } from '../../web/src/services/communication
 import { start } from '../../web/src/ui_android/start';
 import { line } from '../server/sessionServer';
 
-/** Prints what costs the middleware's hot paths beside something well known, measured in the same run. */
+/** Prints what the middleware's hot paths cost beside something well known, measured in the same run. */
 const COUNT = 1_000_000;
 
 function nanoseconds(step: (index: number) => void, count = COUNT): number {
@@ -38,7 +38,7 @@ function compare(name: string, other: string, step: (index: number) => void, oth
   );
 }
 
-/** Signs everybody in, and leaves it to the bench to write into the event pipe. */
+/** The server lets everybody in and answers nothing else. The bench itself writes into the event pipe. */
 let writePipe = (_piece: string) => {};
 const http: HttpClient = {
   send(request, done) {
@@ -133,7 +133,7 @@ async function contacts(count: number): Promise<number> {
   const start = performance.now();
   for (const text of lines) writePipe(text);
   const announced = performance.now() - start;
-  // What is stored of them comes later.
+  // What the store keeps of the contacts is added a little later.
   await new Promise((resolve) => setTimeout(resolve));
   const completed = performance.now() - start;
   globalThis.gc?.();
@@ -229,5 +229,5 @@ console.log(
   `a first history of 2000 calls: ${(longHistory / shortHistory).toFixed(1)} times one of 200 (${longHistory.toFixed(0)} ms to ${shortHistory.toFixed(0)} ms)`,
 );
 if (sum === 0) console.log(sum);
-// Its connections would go on.
+// The middleware's connections would keep the program running.
 process.exit();

@@ -7,7 +7,7 @@ import { RecordingHost } from '../testing/platform';
 
 /** Prints how long a user with much of everything waits until all is there, at a company server that answers at once. */
 const [CONTACTS, MEETINGS, CALLS] = [500, 50, 500];
-/** What the history waits by itself for the rest, in milliseconds. */
+/** Milliseconds that the history waits by itself once the meetings are there. */
 const HISTORY_WAIT = 1500;
 
 const company = new Company();

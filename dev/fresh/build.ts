@@ -12,6 +12,6 @@ export default async function setup(): Promise<void> {
     platform: 'node',
     output: { file, format: 'cjs', sourcemap: 'inline' },
   });
-  // Other runs may be reading it.
+  // Another test run may be reading the script.
   renameSync(file, SCRIPT);
 }

@@ -10,7 +10,7 @@ export interface Calling extends SignedIn {
   readonly manager: CCommunicationManager;
   /** A colleague calls. Gives the call's id. */
   callFrom(login: string): Promise<string>;
-  /** He calls, and the user answers: on his phone, or on the device that is named. */
+  /** A colleague calls, and the user answers: on his phone, or on the device that is named. Gives the call's id. */
   talkTo(login: string, deviceId?: string): Promise<string>;
   /**
    * What has been asked since the last look, in short, with the values in the order in which they were sent:
@@ -84,7 +84,7 @@ export async function startCalling(options: CallingOptions = {}, ...others: Mana
   };
 }
 
-/** The same on the desktop. */
+/** Starts the desktop's front end of "al", in a company whose exchange calls him on its softphone. */
 export async function startOnDesktop(options: CallingOptions = {}, localDeviceNumber = '65000'): Promise<Calling> {
   const frontEnd = { zukAccess: 'ui_qt', managersToStart: ['nativeInterface', 'localSipManager'] };
   const phone = await startCalling({ ...options, frontEnd });
@@ -93,7 +93,7 @@ export async function startOnDesktop(options: CallingOptions = {}, localDeviceNu
   return phone;
 }
 
-/** There for a PYX user: the softphone is his phone, or takes the calls of his desk phone "5000". */
+/** Starts a PYX user at his desktop: the softphone is his phone, or takes the calls of his desk phone "5000". */
 export async function startAtComputer(mode: 'SIP' | 'NOMADIC_SIP' = 'SIP'): Promise<Calling> {
   const company = mode === 'SIP' ? pyxSoftphoneCompany() : pyxCompany();
   company.routing.computer.mode = mode;
@@ -101,7 +101,7 @@ export async function startAtComputer(mode: 'SIP' | 'NOMADIC_SIP' = 'SIP'): Prom
   return mode === 'SIP' ? startOnDesktop({ company }, '5000') : startOnDesktop({ company, plug: plugInForDeskPhone });
 }
 
-/** At his desk phone, from which a front end of its own places and answers his calls: no softphone rings. */
+/** Starts "al" with the front end that places and answers calls on his desk phone: no softphone rings. */
 export function startAtDeskPhone(company = pyxCompany()): Promise<Calling> {
   const frontEnd = { zukAccess: 'ui_entry', managersToStart: [] };
   return startCalling({ company, frontEnd, plug: () => {} });
@@ -123,7 +123,7 @@ function inShort({ path, body }: ServerRequest): string[] {
   return shown ? [['server', ...shown.flatMap((name) => fields[name] || [])].join(' ')] : [];
 }
 
-/** The commands of the session server for calls, with what is shown of them. */
+/** The session server's commands for calls, each with the fields that `asked` shows. */
 const COMMANDS: Readonly<Record<string, readonly string[]>> = {
   control_call: 'request leglist target buddyid privs type override_phone enable_webrtc_compatibility'.split(' '),
   open_conference_window: ['action', 'callid', 'privs'],

@@ -5,7 +5,7 @@ import type { Company } from '../server/company';
 
 /*
  * Finds what the middleware still holds of a user, in whatever field, closure or timer. What the company knows of him bears
- * a mark, which is another one on its way to his phone: so who holds that one is the phone, and neither company nor test.
+ * a mark, which another mark replaces on the way to his phone: so only the phone holds that one, and neither company nor test.
  */
 const [AT_COMPANY, ON_PHONE] = ['31', '32'].map((part) => ['4711', part, '4711']) as [string[], string[]];
 
@@ -48,7 +48,7 @@ interface Snapshot {
       readonly edge_types: [string[]];
     };
   };
-  /** Numbers without end, so many for each. */
+  /** A row of numbers: as many for each node as there are `node_fields`. */
   readonly nodes: number[];
   readonly edges: number[];
   readonly strings: string[];
@@ -57,13 +57,13 @@ interface Snapshot {
 /** What is held in memory, and by whom. */
 class Heap {
   readonly #snapshot: Snapshot;
-  /** Where a node's type and name stand. */
+  /** At which of a node's numbers its type and its name stand. */
   readonly #type: number;
   readonly #name: number;
   /** Each node that is held, with the node that holds it by the shortest way, and the edge between them. */
   readonly holders = new Map<number, readonly [holder: number, edge: number]>();
 
-  /** All that is held, or by objects of a class, but for what others hold. */
+  /** Reads all that is held, or what objects of the class `from` hold. What the classes `others` hold is left out. */
   constructor(snapshot: Snapshot, from?: string, others: readonly string[] = []) {
     this.#snapshot = snapshot;
     const { nodes, edges, strings } = snapshot;
@@ -96,7 +96,7 @@ class Heap {
     }
   }
 
-  /** The engine clears up before it tells. */
+  /** Reads the memory as it is. The engine first drops what nobody holds. */
   static async read(...options: [from?: string, others?: readonly string[]]): Promise<Heap> {
     const pieces: Buffer[] = [];
     for await (const piece of getHeapSnapshot()) pieces.push(piece);
@@ -111,7 +111,7 @@ class Heap {
     return this.#snapshot.snapshot.meta.node_types[0][this.#snapshot.nodes[node + this.#type] as number] as string;
   }
 
-  /** The member, or the place in a list. */
+  /** The name of the member that leads on, or the place in a list. */
   memberOf(edge: number): string {
     const { snapshot, edges, strings } = this.#snapshot;
     const name = edges[edge + 1] as number;
@@ -119,13 +119,13 @@ class Heap {
     return isNumbered ? String(name) : (strings[name] as string);
   }
 
-  /** Lets its own texts go. */
+  /** Lets the snapshot's own texts go. */
   forget(): void {
     this.#snapshot.strings.length = 0;
   }
 }
 
-/** Where an edge tells the node that it leads to. */
+/** At which of an edge's numbers the node stands that it leads to. */
 const TO_NODE = 2;
 
 /** Every text in memory that holds the phone's mark, with the shortest way to it: "text < Owner.member < …". */
@@ -142,13 +142,13 @@ export async function marksInMemory(): Promise<string[]> {
     }
     found.push(way.map((step) => step.replaceAll(onPhone(), atCompany()).slice(0, 60)).join(' < '));
   }
-  // Nothing of this is to be found the next time.
+  // The next search would find the marks in this snapshot.
   heap.forget();
   return found;
 }
 
 /**
- * How many objects the phones' middlewares hold, by class. Those that have none count with whatever holds them: "CUser.numbers".
+ * How many objects the phones' middlewares hold, by class. Plain objects count with whatever holds them: "CUser.numbers".
  */
 export async function countHeld(): Promise<Map<string, number>> {
   const heap = await Heap.read('CQOR', OTHERS);
@@ -166,7 +166,7 @@ export async function countHeld(): Promise<Map<string, number>> {
   return counts;
 }
 
-/** What phones reach, and isn't theirs. */
+/** The classes of what phones reach, but don't own. */
 const OTHERS = [
   'Company',
   'SessionServer',
@@ -184,15 +184,15 @@ const OTHERS = [
 const PLAIN = ['Object', 'Array', 'Map', 'Set', 'Date', 'Promise', 'WeakMap', 'WeakRef', 'RegExp', 'Error'];
 
 setFlagsFromString('--expose-gc');
-/** Whatever nobody holds is gone then. */
+/** Drops at once whatever nobody holds. */
 export const collectGarbage = runInNewContext('gc') as () => void;
 
 type Bus = InstanceType<Modules['CEventDispatcher']>;
 
-/** A phone's subscriptions from now on. */
+/** Counts the subscriptions that are made in a phone's middleware from now on. */
 export class Subscriptions {
   readonly #buses = new Set<WeakRef<Bus>>();
-  /** The events of those that are open, by id. */
+  /** The events of the open subscriptions, by their ids. */
   readonly #open = new WeakMap<Bus, Map<number, string>>();
 
   constructor({ CEventDispatcher }: Modules) {
@@ -217,7 +217,7 @@ export class Subscriptions {
     return known;
   }
 
-  /** How many are open on whatever is still there, by event. */
+  /** How many subscriptions are open, by event. Those of objects that nobody holds don't count. */
   count(): Map<string, number> {
     const counts = new Map<string, number>();
     for (const reference of this.#buses) {

@@ -26,7 +26,7 @@ export interface Middleware {
   readonly company: Company;
   readonly host: RecordingHost;
   readonly root: Root;
-  /** Its own modules: what a test imports by itself belongs to no phone. */
+  /** The phone's own modules: what a test imports by itself belongs to no phone. */
   readonly modules: Modules;
   /** Lets the host follow events, named by the path of their object. */
   follow(path: string, ...events: string[]): void;
@@ -35,9 +35,9 @@ export interface Middleware {
 }
 
 export interface StartOptions {
-  /** One that exists, where another user's middleware may run already. */
+  /** A company that exists, where another user's middleware may run already. */
   readonly company?: Company;
-  /** The phone's own way to it. */
+  /** The phone's own way to the company. */
   readonly network?: Network;
   /** Whose phone it is; "al"'s unless said. */
   readonly login?: string;
@@ -54,14 +54,14 @@ export interface StartOptions {
 /** When each test begins. */
 export const MONDAY = new Date(2026, 2, 2, 9);
 
-/** An empty folder, which goes with the test. */
+/** Makes an empty folder, which is removed after the test. */
 export function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'phone-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   return folder;
 }
 
-/** The test runner keeps these steps, and all that stands beside them. */
+/** Stands alone since the test runner keeps the steps that it is given, with all that their function knows. */
 function prepareTest(): void {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   if (vi.isFakeTimers()) return;
@@ -105,7 +105,7 @@ async function startFrontEnd({ CQOR, CDispatcherGap }: Modules, parameters: Star
   const root = new CQOR(parameters);
   new CDispatcherGap({}, root, 'QORGap');
   root.init();
-  // Some build their managers a little later.
+  // Some front ends build their managers a little later.
   await seconds(0.2);
   return root;
 }

@@ -3,7 +3,7 @@ import { type HostBridge, type Platform, usePlatform } from '../../web/src/platf
 import { type NodeOptions, nodePlatform } from '../../web/src/platform/node';
 import { type PhoneContact, searched } from '../addressBook';
 
-/** Lets the fake clock run. */
+/** Lets the fake clock run for so many seconds, and the steps of promises, too. */
 export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 
 /** A phone host that remembers what it was told. */
@@ -11,9 +11,9 @@ export class RecordingHost implements HostBridge {
   readonly notices: { action: string; payload: Record<string, unknown> }[] = [];
   readonly calls: { component: string; action: string; args: readonly unknown[] }[] = [];
   readonly objects = new Map<string, object>();
-  /** The phone's address book. Without one the test answers the searches. */
+  /** The phone's address book. Without one the test itself answers the searches. */
   contacts: readonly PhoneContact[] | undefined;
-  /** By call, for as long as it is remembered. */
+  /** The callbacks of each call, for as long as the call is remembered. */
   readonly #answers = new WeakMap<object, Parameters<HostBridge['call']>[0][]>();
   readonly #steps: (() => void)[] = [];
   #ready: boolean;
@@ -34,7 +34,7 @@ export class RecordingHost implements HostBridge {
     if (found) setTimeout(() => onSuccess?.(found));
   }
 
-  /** Answers the call that came at this place. */
+  /** Answers one of `calls`, by its place there. */
   answer(index: number, succeeded: boolean, value: unknown): void {
     this.#answers.get(this.calls[index] ?? {})?.[succeeded ? 0 : 1]?.(value);
   }

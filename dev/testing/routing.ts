@@ -27,7 +27,7 @@ export function pyxCompany(userType = 'PYX'): Company {
   return company;
 }
 
-/** The same, where the softphone is his phone. */
+/** A company where "al" has a softphone as his phone on a PYX call server, and a mobile that may ring with it. */
 export function pyxSoftphoneCompany(): Company {
   const company = pyxCompany();
   const [main] = company.people.hire('al').devices;
@@ -37,7 +37,7 @@ export function pyxSoftphoneCompany(): Company {
 
 /**
  * Starts the middleware of "al", and waits until his routing has been told. `told` runs a step and gives what the host
- * hears of it, in short: "StateChanged r1 OFFICE,MOBILE", "ErrorOccurred r2 ROUTING_UNKNOWN_PROFILE". Times are a "#".
+ * hears then, in short: "StateChanged r1 OFFICE,MOBILE", "ErrorOccurred r2 ROUTING_UNKNOWN_PROFILE". Times are a "#".
  */
 export async function startRouting(options: StartOptions = {}) {
   const phone = await startSignedIn('routingManager', options);
@@ -48,14 +48,14 @@ export async function startRouting(options: StartOptions = {}) {
     await seconds(duration);
     return phone.events().map(inShort);
   };
-  /** The user's route as the host has it, but to these places. */
+  /** The user's route as the host knows it, but with these places selected. */
   const routeTo = (...types: string[]): Route => {
     const route = structuredClone(company.routing.of('al').presentation);
     for (const destination of route.destination) destination.selected = types.includes(destination.type);
     return route;
   };
   const routing = root.routingManager as CRoutingManager;
-  /** The state as the host gets it when he asks. */
+  /** The routing's state as the host gets it when it asks. */
   const readState = async () => {
     routing.getRoutingState('state');
     await seconds(1);

@@ -26,5 +26,5 @@ export async function startSession(open?: (company: CompanyServer) => Promise<Pa
 
 export type Session = Awaited<ReturnType<typeof startSession>>;
 
-/** Lets the fake clock run at once: nothing here waits for a promise. */
+/** Lets the fake clock run for so many seconds. Nothing that the session does waits for a promise. */
 export const wait = (seconds: number) => vi.advanceTimersByTime(seconds * 1000);

@@ -17,9 +17,9 @@ interface Session {
   readonly state: 'RINGING_INCOMING' | 'DIALING' | 'RINGING_OUTGOING' | 'ACTIVE';
   /** The other party: a number, or a SIP address. */
   readonly party: string;
-  /** The server's legs bear it too. */
+  /** The call's SIP UUID, which the server's legs bear, too. */
   readonly callUUID?: string;
-  /** Of the command that has begun it. */
+  /** The request id of the command that has begun the session. */
   readonly requestId?: string;
   readonly media?: 'AUDIO' | 'VIDEO' | 'AUDIOVIDEO';
   readonly tags?: Readonly<Record<string, string>>;
@@ -56,7 +56,7 @@ const AUDIO_RIGHTS = { answer: 'true', drop: 'true', sendDtmf: 'true', hold: 'tr
 export class TestSoftphone {
   readonly #root: Middleware['root'];
   readonly #commands: [Command, ...unknown[]][] = [];
-  /** What else becomes of a command. */
+  /** Takes each command, once it is remembered. A test may say what becomes of it. */
   onCommand: (command: Command, ...args: unknown[]) => void = () => {};
   /** The sessions in which nobody hears the user. Each begins with an open microphone. */
   readonly muted = new Set<unknown>();
@@ -86,7 +86,7 @@ export class TestSoftphone {
     return this.#commands.splice(0);
   }
 
-  /** Its SIP account has been registered, or isn't any more. */
+  /** Tells that the softphone's SIP account has been registered, or isn't any more. */
   register(status: 'connect' | 'disconnect' = 'connect'): void {
     this.#root.nativeInterface.dispatch('onNativeInterface_SIPRegisterChange', [status, 'success']);
   }
@@ -117,7 +117,7 @@ export class TestSoftphone {
     this.play('onCallRemoved', { callRef: id, cause, reason });
   }
 
-  /** Any event, member by member. A list gives one element for each entry. */
+  /** Tells of any event, member by member. A list gives one element for each entry. */
   play(kind: string, content: Content): void {
     const xml = `<?xml version="1.0" encoding="UTF-8"?>${elements(kind, content).map(serialize).join('')}`;
     this.#root.nativeInterface.dispatch('onNativeInterface_SIPEvent', [xml]);
@@ -157,7 +157,7 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
     return id;
   };
 
-  /** By the exchange's reference. */
+  /** The SIP UUIDs of the calls, by the exchange's reference. */
   const uuids = new Map<string, string>();
   const sessionOf = (callUUID = '') => [...sessions].find(([, uuid]) => uuid === callUUID)?.[0];
   softphone.sessionOf = sessionOf;
@@ -190,7 +190,7 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
       if (known) {
         if (state !== 'DIALING') softphone.change(id, state, { callUUID });
       }
-      // Whoever lets the server place a call is called first himself.
+      // Where the server places a call for the user, it calls him first.
       else {
         const party = state === 'RINGING_INCOMING' ? (people.find(creator)?.officePhone ?? creator) : officePhone;
         const hasMoved = state !== 'RINGING_INCOMING' && state !== 'DIALING';
@@ -202,7 +202,7 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
 
   const callOf = (callUUID: string | undefined) =>
     [...conversations.all.values()].find((conversation) => conversation.callUUID === callUUID);
-  // He has answered on another device, or taken the call there.
+  // The user has answered on another device, or taken the call there.
   conversations.onChange(() => {
     for (const [id, callUUID] of sessions) {
       const leg = callOf(callUUID)?.legOf(people.userIdOf(login), 'audio');
@@ -243,17 +243,17 @@ export function plugIn(softphone: TestSoftphone, { calls, conversations, people 
     const args = { callRef, activeCallRef: callRef, heldCallRef, transferTo: String(more) };
     soon(() => {
       const answer = calls.act(login, action, args);
-      // He has taken the server's call, and the other one rings now.
+      // The user has taken the call with which the server calls him first. The other party's phone rings now.
       if (answer instanceof Refusal && command === 'AcceptCall') softphone.change(id, 'ACTIVE', { callUUID });
     });
   };
 }
 
-/** Milliseconds for which the session of a desk phone's calls outlives the last of them. */
+/** Milliseconds for which the session that carries a desk phone's calls outlives the last call. */
 const LAST_END = 300;
 
 /**
- * The same for a softphone that takes the calls of the user's desk phone. One session carries them all, whatever the
+ * Like `plugIn`, for a softphone that takes the calls of the user's desk phone. One session carries them all, whatever the
  * exchange makes of each: it rings with the first, and ends with the last. Hanging it up ends them all.
  */
 export function plugInForDeskPhone(softphone: TestSoftphone, { calls, conversations, people }: Company, login: string) {
@@ -284,7 +284,7 @@ export function plugInForDeskPhone(softphone: TestSoftphone, { calls, conversati
     });
   };
   const end = (ending: { readonly id: string }) => {
-    // He may have dialled meanwhile in vain, and another one rings.
+    // The session may have ended already, and another one begun.
     if (session !== ending) return;
     session = undefined;
     softphone.end(ending.id);
@@ -301,7 +301,7 @@ export function plugInForDeskPhone(softphone: TestSoftphone, { calls, conversati
       const party = isCalled ? (people.find(first.creator)?.officePhone ?? first.creator) : officePhone;
       soon(() => {
         softphone.begin({ id, state: 'RINGING_INCOMING', party });
-        // It takes the calls that he has placed by itself.
+        // The softphone takes by itself the calls that the user has placed.
         if (!isCalled) take();
       });
     } else if (session && !first) {
@@ -309,7 +309,7 @@ export function plugInForDeskPhone(softphone: TestSoftphone, { calls, conversati
       ending.isOver = true;
       soon(() => end(ending), LAST_END);
     }
-    // The exchange has answered for him.
+    // The exchange may have answered for the user.
     if (legs.some(({ state }) => state === 'ACTIVE')) take();
   };
   conversations.onChange(follow);

@@ -1,5 +1,5 @@
 /*
- * Measuring what mustn't take long. Only the processor's time counts, which other programs on the machine don't change, and
+ * Measures what mustn't take long. Only the processor's time counts, which other programs on the machine don't change, and
  * only beside another time of the same run: machines differ.
  */
 
