@@ -23,8 +23,8 @@ export class Activity {
     const isPlanned = this.#timer.get_timeoutId() !== undefined;
     if (conferences.length && !isPlanned) this.#timer._setTimeout(() => this.check(), CHECK_INTERVAL);
     for (const conference of conferences) {
-      const { vanity, isRecording, time } = conference;
-      if (!vanity || vanity === 'null' || isRecording) continue;
+      const { vanity = '', isRecording, time } = conference;
+      if (!hasAccessCode(conference) || isRecording) continue;
       const state = time.isExpired() ? 'expired' : time.isActive() ? 'active' : 'inactive';
       if (this.#states.get(vanity) === state) continue;
       this.#states.set(vanity, state);
@@ -39,4 +39,9 @@ export class Activity {
   clear(): void {
     this.#states.clear();
   }
+}
+
+/** The server may write "null" for an access code that it doesn't tell. */
+export function hasAccessCode({ vanity }: CConference): boolean {
+  return !!vanity && vanity !== 'null';
 }

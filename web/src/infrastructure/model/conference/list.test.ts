@@ -170,6 +170,9 @@ test('what a list has named and a later one no longer does has been deleted mean
   // Another conference has got the code of one that has gone.
   expect(reload(answer(element('c1'), element('c6', { vanity: '2' })), current)).toEqual([['c2,c3 deleted'], '1,2,4']);
   expect(reload(answer())).toEqual([['c1,c6 deleted'], '4']);
+  // Two whose access codes the server doesn't tell
+  expect(reload(answer(...['c7', 'c8'].map((id) => element(id, { vanity: 'null' }))))[0]).toEqual([]);
+  expect(Object.keys(list.conferenceById)).toEqual(['c4', 'c7', 'c8']);
 });
 
 test('one question tells what has become of those that no list names', () => {

@@ -11,7 +11,7 @@ import { unhurried } from '../../unhurried';
 import { askConferencing, type ConferencingAnswer, type ConferencingError } from '../conferencing';
 import { CDocumentList } from '../documents';
 import { type ErrorEvents, getErrorHandler } from '../serverErrors';
-import { Activity, type ConferenceState } from './activity';
+import { Activity, type ConferenceState, hasAccessCode } from './activity';
 import { CConference, DETAILS } from './conference';
 import { asksForList, FetchedConferences } from './fetched';
 import { type ProfileFlags, Profiles } from './profiles';
@@ -298,7 +298,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
    * asks which of these still exist, and whether he is still invited.
    */
   #askForUntold(): void {
-    const asked = this.#untold.filter(({ vanity }) => vanity && vanity !== 'null');
+    const asked = this.#untold.filter(hasAccessCode);
     if (!asked.length) return;
     const request = { vanity: joinList(asked.map(({ vanity }) => vanity)), num_occurrences: 1 };
     const take = (answer: Answer) => {
@@ -445,7 +445,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     }
     // The access code of a deleted conference can be given to another one.
     const namesake = this.conference[vanity];
-    if (namesake && namesake.id !== id) this.#takeAway([namesake]);
+    if (namesake && namesake.id !== id && hasAccessCode(conference)) this.#takeAway([namesake]);
     this.#told.add(id);
     this.conference[vanity] = conference;
     this.conferenceById[id] = conference;
