@@ -18,7 +18,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
     );
     manager.hear(jebEvents, 'onCommunicationLogDeleted', (id) => this.#delete(id));
     manager.hear(jebEvents, 'onAllCommunicationLogDeleted', () => this.#deleteAll());
-    // The same end of a conversation may be told twice.
+    // Both the data model and the communication manager may tell that a conversation has ended.
     const onEnd = (entry: ConversationEntry) => this.#addConversation(entry);
     manager.hear(conversations, 'onHistoryAdded', onEnd);
     const communications = manager.root.startedManager('communicationManager');
@@ -29,7 +29,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
     );
   }
 
-  /** Also of a record that has changed. */
+  /** Takes an item that is new, or made anew of a record that has changed. */
   #add(item: CHistoryItem | undefined): void {
     if (!item) return;
     this.manager.toldMeanwhile.set(item.id, undefined);
@@ -56,7 +56,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
     this.#forget(recordId);
   }
 
-  /** Messages that have waited are no records. */
+  /** Messages that have waited for the user stay: they are no records of the server's history. */
   #deleteAll(): void {
     for (const [id, { type }] of Object.entries(this.manager.historyLog)) {
       if (type === 'imOffline') continue;
@@ -65,7 +65,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
     }
   }
 
-  /** The web services hold the records, too. */
+  /** The web services' client keeps the records, too. */
   #forget(id: string): void {
     this.manager.library.zukProtocol.getCore()?.getUnifiedComLogs().deleteItemInComLogArray(id);
   }
@@ -76,7 +76,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
     if (isNew && item.type === 'im' && item.participants.length) this.#add(item);
   }
 
-  /** For the host an item with somebody else is a new one. */
+  /** Somebody has another number or user id now. For the host his items are new ones. */
   #replaceParty(participant: ParticipantInfo): void {
     const { manager } = this;
     const change = changedParty(manager, participant);

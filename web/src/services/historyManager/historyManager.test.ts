@@ -88,7 +88,7 @@ test('two thousand missed calls are shown, keep nobody waiting, and are gone wit
   const al = await start({ company });
   const told = await hear(al, undefined, 0.1);
   expect([told.length, told.at(-1)]).toEqual([2001, 'loadComplete']);
-  // Their numbers are still asked for.
+  // The callers' numbers are still being looked up.
   const asked = company.requests.length;
   let dialable = '';
   core(al).zukProtocol.makeDialable('+4930', (_result, number) => {
@@ -170,7 +170,7 @@ test('the history does not wait for ever for meetings that do not come, and is s
   for (const go of held) go();
   await seconds(60);
   expect(progress(al)).toEqual([]);
-  // The next connection waits for them again.
+  // The next connection waits for the meetings again.
   company.session.pipe?.cut();
   await seconds(20);
   expect(held).toHaveLength(1);
@@ -282,7 +282,7 @@ test('what was deleted on the computer during a break is gone from the phone', a
   const recent = history.add('al', { medias: ['AUDIO', 'IM'] });
   history.add('al', {});
   const al = await start({ company });
-  // Only what is new is asked for, and says nothing of older calls.
+  // The phone asks for recent calls only: the answer says nothing of older ones.
   expect(await breakPipe(al, () => history.delete('al', [first]))).toHaveLength(6);
   expect(await breakPipe(al, () => history.delete('al', [recent, second]))).toEqual([
     'deleteItem 1003 missed Ek',
@@ -442,7 +442,7 @@ test('an older server keeps no messages: they stay here until the next connectio
     ['loadIMsHistoryComplete', { historyItemId: id, messages: [{ message: 'Lunch?' }] }],
   ]);
   company.session.pipe?.cut();
-  // From then on it is the session server's.
+  // From the next connection on the session server keeps the conversation.
   expect(await hear(al, undefined, 10)).toEqual([
     `deleteItem ${id} im Ek`,
     `newItem im_${chat.id} im Ek`,
@@ -561,7 +561,7 @@ test('a number that has passed to another colleague is his, whatever older calls
   participantManager.party('bo@example.com');
   await seconds(1);
   expect([who('bo@example.com'), who('000491701')]).toEqual(Array(2).fill('bo bo@example.com 5007  bo'));
-  // An older call that changes, and the whole history after a restart, take it from nobody.
+  // An older call that changes, and the whole history after a restart, take the number from nobody.
   const isAsked = () => al.company.requests.some(({ body }) => body.includes('<value>5001</value>'));
   al.company.requests.length = 0;
   await tell(0);

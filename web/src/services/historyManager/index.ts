@@ -25,7 +25,7 @@ export interface HistoryMessage {
   msSinceFirstOf1970?: number;
 }
 
-/** What waits for the user. A count of -1 is one that the server didn't give. */
+/** How much waits for the user. A count is -1 where the server has given none. */
 interface Counters {
   nbMissedCalls: number;
   nbVoiceMessages: number;
@@ -36,14 +36,22 @@ interface Counters {
 }
 
 const EVENTS = {
+  /**
+   * An item to show, in place of the one that has its id: a call or an exchange of messages that has ended or changed. On a
+   * phone each item comes after each connection, too, and everywhere as the answer to `sendHistory`.
+   */
   onHistoryMgr_newItem: event<[HistoryItemJson]>(),
+  /** A call has been marked as seen, on any device. */
   onHistoryMgr_updateItem: event<[HistoryItemJson]>(),
+  /** An item has gone, whoever has deleted it. Where its people have changed, it comes back at once as a new item. */
   onHistoryMgr_deleteItem: event<[HistoryItemJson]>(),
-  /** The host has got the whole history. */
+  /** All items of the history have been told, after a connection or for `sendHistory`. */
   onHistoryMgr_loadComplete: event(),
+  /** Answers `loadInstantMessagesFromHistory`. It doesn't come for an item that has no messages. */
   onHistoryMgr_loadIMsHistoryComplete: event<[{ historyItemId: string; messages: HistoryMessage[] }]>(),
-  // Older hosts know the first name of each of these pairs.
+  // Both events of each of these pairs tell the same. Older hosts know the first one; any other needs the second one only.
   onHistoryManager_SummaryComplete: event<[Counters]>(),
+  /** What waits for the user: when it changes, and as the answer to `getSummary`. */
   onHistoryMgr_SummaryComplete: event<[Counters]>(),
   onHistoryManager_ErrorOccurred: event<[ErrorPayload]>(),
   onHistoryMgr_ErrorOccurred: event<[ErrorPayload]>(),
@@ -64,14 +72,14 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
   /** By item id. Calls come first, the oldest ids before the newer ones. */
   readonly historyLog = keyedRecord<CHistoryItem>();
   /**
-   * The items of which the server has told since the history was asked for: the answer may be older. Of a call that isn't
-   * here yet it holds whether it has been seen.
+   * The ids of the items of which the server has told since the history was asked for: the answer may be older. The value
+   * tells whether a call has been seen that isn't in the history yet.
    */
   readonly toldMeanwhile = new Map<string, string | undefined>();
-  /** The application is ready once the host has got the history. */
+  /** Whether the application is ready only once the host has got the history. */
   isComLogAutomaticallyLoaded = true;
   MAX_RESULTS_PER_PAGE: number;
-  /** How many conversations are taken from the session server. */
+  /** The most conversations that are taken from the session server. */
   readonly MAX_RESULTS_PER_TYPE = 100;
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -112,7 +120,7 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   // For the parts
 
-  /** In place of the item that has its id. */
+  /** Keeps an item, in place of the one that has its id. */
   keep(item: CHistoryItem): void {
     this.historyLog[item.id] = item;
   }

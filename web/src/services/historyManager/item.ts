@@ -35,7 +35,7 @@ export type FurtherParty = (typeof FURTHER_PARTIES)[number];
 export class CHistoryItem {
   static readonly TYPE = TYPE;
 
-  /** Its key in the history. Empty until it is filled, and for what isn't kept. */
+  /** The item's key in the history. Empty until the item is filled, and where the history doesn't keep it. */
   id = '';
   type: HistoryItemType;
   beginDateInMs: number | '' = '';
@@ -56,7 +56,7 @@ export class CHistoryItem {
   participantWhoFinallyAnswered?: CParticipant;
   reason?: string;
   readonly allData: HistorySource;
-  /** How often the host was kept waiting for a party, by its login. */
+  /** How often the host was kept waiting for a party, by the party's login. */
   readonly waitingLoopNumber = keyedRecord<number>();
 
   constructor(data: HistorySource) {

@@ -23,7 +23,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     this.#holders.clear();
   }
 
-  /** Learns whose the numbers are, before any of these records tells of him. */
+  /** Learns from records whose the numbers in them are. To be called before items are made of the records. */
   learnHolders(records: readonly HistorySource[]): void {
     const news = new Map<string, string>();
     for (const record of records) {
@@ -104,7 +104,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       item.beginDateInMs = begin || end;
       item.endDateInMs = end || begin;
       Object.assign(item, { acknowledged, answered, outgoing });
-      // Of a call that was picked up the reason says nothing without him for whom it was.
+      // "PICKUP" says nothing where the record doesn't tell whom the caller wanted.
       if (reason && (reason !== 'PICKUP' || initialCalled)) item.reason = reason;
       const { phoneNumber, loginName } = initialCalled?.id ?? {};
       item.initialCalled = participantManager.party(phoneNumber, loginText(loginName));
@@ -133,7 +133,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     }
   }
 
-  /** Lets everybody know what the record tells of a party. */
+  /** Gives whom a record names as a party, and adds what the record tells to what is known of him. */
   #participantOf(party: RemoteParty, recordId: string | undefined): CParticipant | undefined {
     const { participantManager } = this.manager.root;
     const { phoneNumber: number, anonymous } = party;
@@ -150,7 +150,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     const holder = known?.login || this.#holders.get(number)?.login;
     const isHolder = !info.login || isSameId(info.login, holder);
     if (isHolder) this.#complete(known ?? this.#newParty(number, info), info, recordId);
-    // It may be somebody else's record now.
+    // The number may lead to another participant now.
     return participantManager.getParticipant({ phoneNumber: number });
   }
 

@@ -10,7 +10,7 @@ import { ManagerPart } from '../managerParts';
 import type { CHistoryManager } from '.';
 import type { MessagesSource } from './item';
 
-/** Milliseconds from the meetings to the history. */
+/** Milliseconds from the end of loading the meetings until the history is loaded. */
 const DELAY = 1500;
 /** Milliseconds after a connection in which the application waits for the history, and the history for the meetings. */
 const PATIENCE = 30_000;
@@ -21,9 +21,9 @@ type Source = 'calls' | 'messages';
 interface Load {
   /** The sources that haven't answered yet. */
   readonly awaited: Set<Source>;
-  /** When they were asked. */
+  /** When the sources were asked. */
   readonly time: string;
-  /** It begins yesterday at midnight. */
+  /** Whether only records since yesterday at midnight were asked for. */
   readonly isRecent: boolean;
   /** All calls have been deleted meanwhile: the answer may still have them, and is asked for again. */
   isOutdated?: boolean;
@@ -35,9 +35,9 @@ export class Loading extends ManagerPart<CHistoryManager> {
   #current: Load | undefined;
   /** The host is to get the history as soon as it is there. */
   #isOwed = false;
-  /** Until when everything has been loaded, and when all of it was asked for last. */
+  /** Until when all records have been loaded, and when the whole history was last asked for and came. */
   #held = { until: '', whole: '' };
-  /** When records have last changed without the server's word being sure to arrive. */
+  /** When older records may last have changed without a word of the server's: the whole history must be loaded after that. */
   #changed = '';
   /** The connection whose load has been ordered. */
   #connection: ConnectSuccess | undefined;
@@ -120,7 +120,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     clearTimeout(this.#patience);
   }
 
-  /** Once for each connection. */
+  /** Loads the history once for each connection, after so many milliseconds. */
   #loadLater(connection: ConnectSuccess, delay = DELAY): void {
     if (connection === this.#connection) return;
     this.#connection = connection;
@@ -154,7 +154,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     conversations.loadHistory(continued(this, take));
   }
 
-  /** The load has ended, maybe with what was held before. */
+  /** A load has ended. Where it has failed, these may be the records of the one before. */
   #takeCalls(records: readonly HistoryRecord[]): void {
     const load = this.#current;
     if (load && this.#removeDeleted() && load.isRecent) {
@@ -189,7 +189,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const records = zukProtocol.isVersionIsSuperiorOrEqualsToVersion8() && zukProtocol.getCore()?.getUnifiedComLogs();
     if (!records) return false;
     const deleted = Object.values(historyLog).filter(({ id, type, allData, beginDateInMs }) => {
-      // Messages that have waited are no records.
+      // No load names the messages that have waited for the user.
       const isInQuestion = type !== 'imOffline' && !toldMeanwhile.has(id);
       return isInQuestion && records.isGone(String(allData.id), Number(beginDateInMs));
     });
@@ -209,7 +209,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     }
   }
 
-  /** Conversations without messages are calls, which are known. */
+  /** Takes exchanges of messages. Conversations without messages are calls, which the web services tell. */
   #takeConversations(entries: readonly MessagesSource[]): void {
     const { manager } = this;
     const communications = manager.root.startedManager('communicationManager');
@@ -234,7 +234,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const { resultCode, comment } = error;
     const report = Object.assign(CStartUpError.getNewInstance(), { resultCode, comment });
     const details = { comment: "Can't get onCommunicationsLogComplete from REST server." };
-    // After a break it is asked for again.
+    // When a break has ended the load, the next connection begins a new one.
     if (isCutShort(error)) this.manager.note(report, details);
     else this.manager.report(report, details);
   }

@@ -7,7 +7,7 @@ import { ManagerPart } from '../managerParts';
 import type { CHistoryManager, HistoryMessage } from '.';
 import type { MessagesSource } from './item';
 
-/** What the ids of conversations have in them whose messages are kept here. */
+/** Stands in the ids of conversations whose messages the phone stores itself. */
 const KEPT_HERE = '0.';
 
 /** The messages of past conversations, and those that have waited for the user. */
@@ -18,7 +18,7 @@ export class HistoryMessages extends ManagerPart<CHistoryManager> {
     this.#table = undefined;
   }
 
-  // Older servers keep no messages: those of conversations that end are kept here until the next connection.
+  // Older servers keep no messages: the phone stores those of conversations that end until the next connection.
 
   setStorageTableNameOfHistoryIM(server: string | undefined, username: string | undefined): void {
     this.#table = `QOR_HistoryMgr_IMTable_${server}_${username}`;
@@ -37,7 +37,7 @@ export class HistoryMessages extends ManagerPart<CHistoryManager> {
     this.manager.library.localStorage.add(table, [{ id, data: arrayOfIMs }], this.#failed('error', 'stored'));
   }
 
-  /** Their entries go with them. */
+  /** Deletes the messages that the phone stores, and the items that lead to them. */
   @operation()
   purgeLocalStorageHistoryIM(): void {
     const { manager } = this;
@@ -108,7 +108,7 @@ export class HistoryMessages extends ManagerPart<CHistoryManager> {
     this.manager.announce('onHistoryMgr_loadIMsHistoryComplete', [{ historyItemId, messages }], line);
   }
 
-  // Messages that have waited. The host doesn't see their items, which go with all others when he deletes them.
+  // Messages that have waited for the user. The host doesn't see their items, which go when he deletes the whole history.
 
   @operation('idIM')
   storeOfflineImAsHistoryItem(idIM: string | undefined): void {
@@ -127,7 +127,7 @@ export class HistoryMessages extends ManagerPart<CHistoryManager> {
     this.deleteOfflineHistoryItem(idIM);
   }
 
-  /** One of them, or "all". */
+  /** Marks one of these messages as read, or all of them where the id is "all". */
   @operation({ names: ['idIM', 'requestId'], called: true })
   setOfflineImRead(idIM: string, _requestId?: string): void {
     this.manager.library.messages.changeState(idIM.toLowerCase() === 'all' ? 'all' : [idIM], 'old');

@@ -8,13 +8,13 @@ import { type CHistoryItem, FURTHER_PARTIES, type FurtherParty, type HistoryItem
 
 /** Milliseconds after which an item is sent again whose party isn't known yet. */
 const WAIT = 500;
-/** The time at which the party is looked for again, and the one at which the item goes without him. */
+/** The try at which the party is looked for again, and the one at which the item goes without him. */
 const LOOK_AGAIN = 2;
 const GIVE_UP = 5;
 
 /** Telling the host of single items of the history. */
 export class Sending extends ManagerPart<CHistoryManager> {
-  /** Without a log line where many are sent at once. */
+  /** Where many items are sent at once, `doNotLogNewHistoryItemEvent` saves their log lines. */
   @operation('item', 'doNotLogNewHistoryItemEvent')
   sendNewHistoryItemEvent(item: CHistoryItem, doNotLogNewHistoryItemEvent = false): void {
     const json = this.#tell(item);
@@ -47,10 +47,10 @@ export class Sending extends ManagerPart<CHistoryManager> {
     for (const role of FURTHER_PARTIES) if (item[role]) item[role] = current(item[role]);
     const json = manager.jsonSerialize(item);
     if (!json) return undefined;
-    // A text that looks like no number stands elsewhere.
+    // What names a party stands in another member than `phoneNumber` where it doesn't look like a number.
     const numbers = json.participants.map(({ phoneNumber, userid, login }) => phoneNumber || userid || login || '');
     if (numbers.some((number) => systemManager.isNumberToCallIsABridgeNumber(number))) {
-      // Nobody would ever look at it.
+      // The host never shows this missed call, so nobody could mark it as seen.
       if (json.isMissed && json.id) manager.acknowledgeHistoryItems([json.id], 'force_acknowledge');
       return undefined;
     }
@@ -76,7 +76,7 @@ export class Sending extends ManagerPart<CHistoryManager> {
     }
     item.waitingLoopNumber[login] = time + 1;
     this.manager.later(WAIT, 'sendNewHistoryItemEvent', () => {
-      // It may have gone, or been replaced.
+      // The item may have gone, or been replaced.
       if (this.manager.historyLog[item.id] !== item) return;
       item[role] = participantManager.party(loginText(login));
       this.sendNewHistoryItemEvent(item);

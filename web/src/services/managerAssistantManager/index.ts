@@ -19,7 +19,10 @@ import { bareLogin } from './service';
 type People = (ParticipantJson | null)[];
 
 const EVENTS = {
-  /** After a change also the assistant; in an answer the manager's whole record, and the request id. */
+  /**
+   * How a manager's calls are filtered: after each connection, after each change, and as the answer to `getFilteringLevel`.
+   * Only after a change the assistant is named, too.
+   */
   onManagerAssistantMgr_filteringLevelUpdated:
     event<
       [
@@ -31,15 +34,24 @@ const EVENTS = {
         },
       ]
     >(),
+  /** Answers `setFilteringLevel`. `onManagerAssistantMgr_filteringLevelUpdated` tells the new level. */
   onManagerAssistantMgr_setFilteringLevelSuccess: event<[{ requestId?: string }]>(),
+  /**
+   * All managers of an assistant: after each connection, when one comes or goes, and as the answer to `getManagers`. The list
+   * is empty or missing where there are none.
+   */
   onManagerAssistantMgr_managersListUpdated:
     event<[{ managers?: People; assistant?: ParticipantJson; requestId?: string }]>(),
+  /** He works for a further manager. The whole list follows. */
   onManagerAssistantMgr_managerAdded: event<[{ manager?: ParticipantJson }]>(),
+  /** He no longer works for a manager. The whole list follows. */
   onManagerAssistantMgr_managerDeleted: event<[{ manager?: ParticipantJson }]>(),
+  /** All assistants of a manager, at the same moments, and as the answer to `getAssistants`. */
   onManagerAssistantMgr_assistantsListUpdated:
     event<[{ assistants?: People; manager?: ParticipantJson; requestId?: string }]>(),
-  /** One assistant, and no list. */
+  /** He has another assistant. In spite of its name the member holds one person. The whole list follows. */
   onManagerAssistantMgr_assistantAdded: event<[{ assistants?: ParticipantJson }]>(),
+  /** He no longer has an assistant. The whole list follows. */
   onManagerAssistantMgr_assistantDeleted: event<[{ assistant?: ParticipantJson }]>(),
   onManagerAssistantMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
@@ -56,7 +68,7 @@ export class CManagerAssistantManager extends withParts(CManager<typeof EVENTS>,
   /** The user's managers or his assistants, from login to user id. */
   readonly managersList = keyedRecord<string | undefined>();
   readonly assistantsList = keyedRecord<string | undefined>();
-  /** When it was first tried to handle what names people who weren't known yet. */
+  /** By list of logins or event: when it first had to wait for people who were still looked for. */
   readonly #tried = new WeakMap<object, number>();
   readonly #session = new Undertaking();
   #latestLogins: readonly string[] = [];

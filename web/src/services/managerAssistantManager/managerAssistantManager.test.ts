@@ -122,7 +122,7 @@ test('whoever sets two levels at once ends with the second one, whatever the fir
   const assistant = await startSignedIn('managerAssistantManager', { company, login: 'bo' });
   const levels = (phone: SignedIn) => told(phone).filter(([event]) => event === 'filteringLevelUpdated');
   levels(manager);
-  // Another pair's is told all the same.
+  // The level of another pair is told all the same.
   const changed = await hear(assistant, ({ setFilteringLevel }) => {
     for (const [login, filteringLevel] of [
       ['al', 'NO_FILTER'],
@@ -138,7 +138,7 @@ test('whoever sets two levels at once ends with the second one, whatever the fir
   ]);
   expect(levels(manager)).toEqual([level('al', 'bo', 'ALL')]);
 
-  // Somebody who is looked for, and found between the two.
+  // A manager who is still looked for, and found between two changes
   company.delayRequests(0.5);
   company.people.hire('dee');
   const set = (filteringLevel: string) => company.assistants.set('dee', 'bo', filteringLevel);
@@ -181,7 +181,7 @@ test('somebody who is looked for without end is waited for half a minute, and no
   await seconds(25);
   expect(told(assistant)).toEqual([]);
   await seconds(5);
-  // His level isn't asked for.
+  // The level of a manager who isn't found isn't asked for.
   const managers = ['al', { type: 'PENDING', login: 'ghost' }];
   expect(told(assistant)).toMatchObject([['managersListUpdated', { managers }], loaded('NO_FILTER')]);
   await hear(assistant, () => company.assistants.set('wraith', 'bo', 'ALL'));

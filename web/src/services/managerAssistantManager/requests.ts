@@ -21,7 +21,7 @@ const NO_IDENTITY = {
 
 /** For the host: who is whose manager or assistant, and how a manager's calls are filtered. */
 export class HostRequests extends ManagerPart<CManagerAssistantManager> {
-  /** `isRepeated` where nobody has asked: it is read again at the next connection. */
+  /** `isRepeated` where the host hasn't asked: each connection reads the level again. */
   @operation({ names: ['jsonObj', 'requestId'], called: true })
   getFilteringLevel(jsonObj: { manager?: PartyReference } | undefined, requestId?: string, isRepeated = false): void {
     const party = this.#find(

@@ -37,12 +37,12 @@ export class ConferenceChanges extends ManagerPart<CMeetingManager> {
     }
     manager.followDocuments(conference);
     if (!this.#isHidden()) {
-      // Those who are only invited may be looked for later.
+      // Who the invitees are is looked up once all else has been asked.
       const meeting = unhurried(() => manager.meetingOf(conference));
       const line = () => `The meeting ${conference.id} is new or has changed : ${conference.subject}`;
       manager.announce('onMeetingMgr_meetingUpdated', [{ meeting }], line);
     }
-    // The server tells nobody but the owner of a document.
+    // Of a meeting's documents the server tells only the owner by itself.
     if (!manager.isOwn(conference)) manager.refreshDocuments(conference);
   }
 

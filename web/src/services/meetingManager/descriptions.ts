@@ -43,7 +43,7 @@ interface Recurrence {
   readonly week?: number;
   readonly recur_date?: number;
   readonly numberOccurrences?: number;
-  /** Where they aren't the meeting's. */
+  /** Where the rule doesn't begin and end with the meeting. */
   readonly start?: Moment;
   readonly end?: Moment;
 }
@@ -65,7 +65,7 @@ export interface MeetingInfo {
   readonly subject?: string;
   readonly type?: string;
   readonly profileId?: string;
-  /** Tells the server what to do with the links. */
+  /** Tells the server what to do with the video links. */
   readonly video_links_command?: string;
   readonly audioPassword?: string;
   readonly webPassword?: string;
@@ -83,7 +83,7 @@ type Filled = 'subject' | 'type' | 'video_links' | 'audio_password' | 'web_passw
 export type Described = Partial<Pick<CConference, Filled | 'time'>>;
 
 const DAY = 86_400_000;
-/** The most milliseconds between two occurrences; a day where nothing stands here. */
+/** The most milliseconds between two occurrences, by the type of the rule. For all other types it is a day. */
 const SPACING: Readonly<Record<string, number>> = {
   weekly: 7 * DAY,
   weekdays: 7 * DAY,
@@ -92,7 +92,7 @@ const SPACING: Readonly<Record<string, number>> = {
 };
 const MONDAY: DayFlags = [false, true, false, false, false, false, false];
 
-/** What completes the record of an invitee, with the invitee's name for it. */
+/** What the host's description can add to an invitee's shared record: the member's name there, and in the description. */
 const DETAILS = {
   firstName: 'firstName',
   lastName: 'lastName',
@@ -106,7 +106,7 @@ const DETAILS = {
 
 /** Turning the host's description of a meeting into a conference. */
 export class Descriptions extends ManagerPart<CMeetingManager> {
-  /** False when the time that is described can't be, which is reported. Whoever can't be invited is left out. */
+  /** Fills the conference. False for a time that can't be, which is reported. Whoever can't be invited is left out. */
   @operation({ names: ['conference', 'meetingInfo', 'requestId'], called: true, answer: false })
   initConferenceWithMeetingInfo(conference: Described, info: MeetingInfo, _requestId?: string): boolean {
     const { subject, type, video_links_command, audioPassword, webPassword, timeInfo, listInvited } = info;
@@ -208,7 +208,7 @@ export class Descriptions extends ManagerPart<CMeetingManager> {
     return undefined;
   }
 
-  /** Lets everybody know what the host tells of an invitee, where it is missing. */
+  /** Adds to the invitee's shared record what the host tells and the record lacks. */
   #complete(address: string, invitee: Invitee): void {
     const { participantManager } = this.manager.root;
     const participant = participantManager.party(address);
@@ -238,7 +238,7 @@ function secondsOf(date: Date): number {
   return Math.floor(date.getTime() / 1000);
 }
 
-/** A rule by weekday needs one. */
+/** A rule by weekday needs at least one day. */
 function daysOf({ type, daylist }: Recurrence): DayFlags | undefined {
   if (type !== 'weekly' && type !== 'monthly_by_week') return daylist;
   if (!daylist) return WEEKDAYS;

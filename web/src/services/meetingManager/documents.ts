@@ -20,7 +20,7 @@ import { rosterIds } from './roster';
 export interface DocumentNews {
   readonly meetingCallId?: string;
   readonly document?: MeetingDocumentJson;
-  /** To which files were uploaded. */
+  /** The meeting to which files were uploaded. */
   readonly meeting?: MeetingJson;
   readonly error?: { readonly resultCode: string; readonly comment: string };
 }
@@ -33,9 +33,9 @@ const FRAME = { names: ['jsonInfo', 'requestId'], called: true, makesRequestId: 
 
 /** The documents of meetings. The server tells their owner of them, who tells the others. */
 export class MeetingDocuments extends ManagerPart<CMeetingManager> {
-  /** A conference keeps its list, however often it is loaded. */
+  /** The lists that are followed already. A conference keeps its list, however often it is loaded. */
   readonly #followed = new WeakSet<CDocumentList>();
-  /** There is one for each invitation of the user. */
+  /** The server is asked for one list after the other: each meeting to which the user is invited has one. */
   readonly #refreshed = new Backlog<CDocumentList>(this.manager, (documents, done) =>
     documents.refresh(undefined, done),
   );
@@ -44,9 +44,9 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
     const { manager } = this;
     manager.library.clientMessage.follow(HEADER, (message) => this.#take(message));
     manager.hear(manager.root.connectManager, 'onConnectionMgr_Disconnect', ({ cause }) => {
-      // Then the event pipe lives on.
+      // Only the web services are lost: the event pipe lives on.
       if (cause === 'ZUK_BREAKDOWN') return;
-      // Those of his own meetings aren't asked for again.
+      // The documents of his own meetings aren't asked for again.
       const others = Object.values(manager.library.conferences.conference).filter((held) => !manager.isOwn(held));
       for (const { documents } of others) documents?.doubt();
     });
@@ -67,7 +67,7 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
     manager.hear(documents, 'onDocumentDelete', (document) => this.#remove(id, document), { subscriber: documents });
   }
 
-  /** Has the server tell of the documents again, when it has nothing else to do. */
+  /** Has the server tell of the meeting's documents again, in their turn. */
   refreshDocuments({ documents }: CConference): void {
     if (documents) this.#refreshed.add(documents);
   }
@@ -124,7 +124,7 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
     const callId = isRemoval ? String(dataToForward['meetingCallId']) : meetingCallId;
     const conference = manager.findConference({ callId });
     if (isRemoval) {
-      // Where the meeting is known, only its owner may say so.
+      // Where the meeting is known, only its owner may tell that a document has gone.
       if (conference && !isSameId(message.sender, conference.owner)) {
         logger.warn(this.logCategory, `${message.sender} doesn't own ${callId}`);
         return;
@@ -212,7 +212,7 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
     return typeof docu === 'string' ? absoluteAddress(this.manager.root, docu) : docu;
   }
 
-  /** The view of the documents hears why, and then whoever follows the errors. */
+  /** Tells why in the event of the documents first, and then in the error event. */
   #refuse(event: DocumentEvent, error: NonNullable<DocumentNews['error']>, comment: string, callId?: string): never {
     this.manager.announce(event, [present({ meetingCallId: callId, error })]);
     return this.manager.refuse(CBADParameterError.getNewInstance(), comment, { callId });

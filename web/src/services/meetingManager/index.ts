@@ -23,23 +23,34 @@ import { TimeQueries } from './times';
 export type { MeetingInfo, MeetingJson };
 
 const EVENTS = {
+  /** Answers `createMeeting`. `onMeetingMgr_meetingUpdated` comes as well, and is enough to show the meeting. */
   onMeetingMgr_createMeetingDone: event<[{ meeting: MeetingJson; requestId?: string }]>(),
+  /** Answers `modifyMeeting` and `modifyMeetingWithAll`. `onMeetingMgr_meetingUpdated` comes here, too. */
   onMeetingMgr_modifyMeetingDone: event<[{ meeting: MeetingJson; requestId?: string }]>(),
-  /** With the description of the meeting that the request has given. */
+  /** Answers `deleteMeeting`, with the description that it was given. `onMeetingMgr_meetingDeleted` tells what to remove. */
   onMeetingMgr_deleteMeetingDone: event<[{ meeting: MeetingInfo; requestId?: string }]>(),
-  /** The meetings have been loaded for this connection, or can't be. */
+  /** The meetings have been loaded for a new connection, and told one by one, or can't be. */
   onMeetingMgr_meetingsLoaded: event<[ConnectSuccess]>(),
+  /** Answers `getUploadParams`. Without parameters there is no such meeting or communication. */
   onMeetingMgr_uploadParams:
     event<[{ requestId?: string; uploadParams?: ReturnType<CDocumentList['getUploadParams']> }]>(),
-  /** In seconds since 1970 UTC, or null where there is none. The blank belongs to the name. */
+  /**
+   * Answers `nextRecurringMeeting` and `previousRecurringMeeting`: seconds since 1970 UTC, or null where there is no such
+   * occurrence. The blank belongs to the name.
+   */
   onMeetingMgr_recurringMeetingTime:
     event<[{ 'nextRecurringTime '?: number | null; previousRecurringTime?: number | null; requestId?: string }]>(),
-  /** A meeting is new or has changed. */
+  /** A meeting to show: it is new, has changed, or has been loaded for a new connection. */
   onMeetingMgr_meetingUpdated: event<[{ meeting: MeetingJson }]>(),
+  /** A meeting to take away: it is cancelled, he is no longer invited, or it was a colleague's and is over. */
   onMeetingMgr_meetingDeleted: event<[{ meeting: MeetingJson }]>(),
+  /** A meeting has begun or ended. The event also tells how each meeting stands that is new or has been loaded. */
   onMeetingMgr_meetingStatusChanged: event<[{ state: ConferenceState; callId?: string; vanity?: string }]>(),
+  /** Answers `getAnonymousConfInfo`. */
   onMeetingMgr_meetingInformationsLoaded: event<[AnonymousMeeting]>(),
+  /** A document is new or has changed. With a meeting or an error in its place the event answers `addDocument`. */
   onMeetingMgr_documentUpdated: event<[DocumentNews]>(),
+  /** A document has gone. With an error in its place the event answers `deleteDocument`. */
   onMeetingMgr_documentDeleted: event<[DocumentNews]>(),
   onMeetingMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
@@ -78,7 +89,7 @@ export class CMeetingManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   protected start(): void {}
 
-  /** Whether each connection loads them. */
+  /** Whether the meetings are loaded at each connection. */
   get loadsMeetings(): boolean {
     return this.isMeetingsAutomaticallyLoaded && !this.root.traits.withoutMeetings;
   }
@@ -115,7 +126,7 @@ export class CMeetingManager extends withParts(CManager<typeof EVENTS>, parts) {
     return this.library.server.settings.isOwnUser(owner);
   }
 
-  /** Reports what the conferencing server has answered in place of success. The label stands for codes that say no more. */
+  /** Reports what the conferencing server has answered in place of success. Codes without a label get the `usual` one. */
   reportRefusal(answer: unknown, usual: ErrorLabel, details: ErrorDetails): void {
     const [first] = Array.isArray(answer) ? answer : [];
     const label = first && (REFUSALS[first.code] ?? usual);

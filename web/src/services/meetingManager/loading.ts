@@ -27,7 +27,7 @@ export class Loading extends ManagerPart<CMeetingManager> {
       root.systemManager.announce('onSystemMgr_initApplication', [{ key: 'LOADING_CONFERENCES_IN_PROGRESS' }]);
       const answered = (answer: CConferenceList | ConferenceErrors | undefined) =>
         this.#endLoadingConferences(connection, answer);
-      // After a break the next connection loads them.
+      // When a break ends this load, the next connection begins a new one.
       const isSignedIn = root.connectManager.isQadConnected();
       library.conferences.get(continued(this, isSignedIn ? library.server.whileCurrent(answered) : answered), {
         [ignoreReloadData ? 'current_vanities' : 'all_vanities']: 1,

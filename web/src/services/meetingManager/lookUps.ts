@@ -37,7 +37,7 @@ export class LookUps extends ManagerPart<CMeetingManager> {
     manager.library.conferences.getConf(vanity, continued(this, answered), { anonymous: true });
   }
 
-  /** Adds the meeting to those of the user: its event tells of it. */
+  /** Adds the meeting to those of the user. `onMeetingMgr_meetingUpdated` tells of it. */
   @operation({ names: ['meetingInfo', 'requestId'], called: true, logged: true })
   loadMeetingUsingAccessCode({ vanity }: MeetingIdentity, _requestId?: string): void {
     const { manager } = this;
@@ -46,7 +46,7 @@ export class LookUps extends ManagerPart<CMeetingManager> {
       if (!conference) {
         return manager.refuse('NO_MEETING_FOR_GIVEN_VANITY', 'No meeting found for given vanity !');
       }
-      // It is announced after this.
+      // The meeting is announced after this step.
       if (isScheduled(conference)) return;
       const now = Math.floor(Date.now() / 1000);
       conference.time.setTime(now, now + SHOWN, 'utc');
@@ -65,7 +65,7 @@ export class LookUps extends ManagerPart<CMeetingManager> {
     return true;
   }
 
-  /** For the command that lets the user into a meeting: the host hears when it gets lost, unless he is in. */
+  /** Gives what is to run when the command gets lost that lets the user in: the host hears it, unless he is in. */
   #tellLoss({ id: callId }: CConference): () => void {
     const { manager } = this;
     const { server, conversations } = manager.library;
@@ -84,7 +84,7 @@ export class LookUps extends ManagerPart<CMeetingManager> {
     };
   }
 
-  /** It names the access code that was looked for as a call id. */
+  /** As its call id the error names the access code that was looked for. */
   override operationFailed(failure: Failure): void {
     const { name, args } = failure.call;
     const asked = args[0] as MeetingIdentity | undefined;

@@ -11,7 +11,7 @@ import { type RosterEntry, readRoster } from './roster';
 /** A time as a clock in the meeting's time zone shows it. */
 export interface CalendarDate {
   year: number;
-  /** From 1 on. */
+  /** 1 is January. */
   month: number;
   day: number;
   hour: number;
@@ -22,15 +22,15 @@ interface RecurrenceJson {
   type?: string;
   /** Every how many days, weeks or months. */
   interval: number;
-  /** Seconds. */
+  /** Of one occurrence, in seconds. */
   duration: number;
   /** Sunday first. */
   daylist: DayFlags;
-  /** Of the month. */
+  /** Which week of the month. */
   week?: number;
   /** The day of the month. */
   recur_date?: number;
-  /** The next ones, as the server lists them. */
+  /** The next occurrences, as the server lists them. */
   occurrences?: readonly Occurrence[];
 }
 
@@ -55,13 +55,13 @@ export interface MeetingJson {
   vanity?: string;
   type: string;
   subject?: string;
-  /** The kind of meeting, where its options make one. */
+  /** The profile that the options of the meeting fit; null where they fit none. */
   profileId: string | null;
   timeInfo?: TimeJson;
   listInvited: (ParticipantJson & RosterEntry)[];
   listDocuments: MeetingDocumentJson[];
   video_links: CConference['video_links'];
-  /** A calendar keeps it in step with an entry of its own. */
+  /** Whether a calendar has an entry for the meeting, and keeps both in step. */
   isActiveExchangeSynchro: boolean;
   ownerParticipant?: ParticipantJson;
   accessCodes: ByRole;
@@ -126,7 +126,7 @@ export class CMeeting implements MeetingJson {
     return logger.Category.meetingManager;
   }
 
-  /** What can't be read ends it: the meeting then has what came before. */
+  /** Where something can't be read, the meeting has only what was read before that. */
   @operation()
   initMeeting(conference: CConference): void {
     const { roster, documents, audio_password, web_password, has_call_link, schedule_context } = conference;
@@ -167,7 +167,7 @@ export class CMeeting implements MeetingJson {
   }
 }
 
-/** One without times can always be joined, and has no state. */
+/** A meeting without times can always be joined, and has no state. */
 export function isScheduled({ time }: CConference): boolean {
   return time.validMode !== 'utc' || !!time.start_utc || !!time.end_utc;
 }

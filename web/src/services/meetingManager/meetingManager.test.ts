@@ -162,7 +162,7 @@ test('a meeting takes no longer than the server allows', async () => {
   const day = { start_utc, end_utc: start_utc + DAY };
   const long = { start_utc, end_utc: start_utc + DAY + 1 };
   const weekly = { type: 'weekly' };
-  // The clocks may change meanwhile.
+  // The clocks may change within the four weeks.
   const fourWeeks = (utc(3, 31) - utc(3, 3)) / HOUR;
   expect([
     await schedule({ start_utc }, 'scheduled'),
@@ -326,7 +326,7 @@ test('the meetings are loaded with each connection, and the history after them',
   company.conferences.add({ owner: AL, subject: 'Own', start: NOW - HOUR, end: NOW - 60 });
   company.conferences.add({ owner: BO, subject: 'Over', roster: AL, start: NOW - HOUR, end: NOW - 60 });
   const al = await start({ company });
-  // Each invitation is pushed, too.
+  // Each invitation comes twice: the server also pushes it.
   const heard = (await hear(al)).filter((event, at, all) => all.indexOf(event) === at);
   expect(heard).toEqual([
     'meetingUpdated Own',
@@ -471,14 +471,14 @@ test('the documents of a meeting reach its owner and its invitees', async () => 
     message: JSON.stringify({ header: 'INTERNAL_MDW', action: 'refreshMeetingDocList', meetingCallId: 'conf1' }),
   });
   expect(await hear(bo)).toEqual(['documentUpdated 1.ppt ready']);
-  // The server tells the owner of them by itself, and the others when they ask.
+  // The server tells the owner of documents by itself, and the others when they ask.
   company.session.commands.length = 0;
   await hear(al, (of) => of.modifyMeeting({ callId: 'conf1', subject: 'Plan' }));
   const asked = company.session.commands.filter(({ action }) => action === 'get_document_list');
   expect(asked.map(({ login }) => login)).toEqual(['bo']);
   expect((await hear(bo)).at(-1)).toBe('documentUpdated 1.ppt ready');
 
-  // Only the owner can say that one has gone.
+  // Only the owner can say that a document has gone.
   const deceive = (phone: SignedIn, meetingCallId: string) => {
     const dataToForward = { meetingCallId, document: { id: 'fake' } };
     const data = { header: 'INTERNAL_MDW', action: 'OneRemovedDocIntoMeeting', meetingCallId: 'x', dataToForward };
@@ -497,7 +497,7 @@ test('the documents of a meeting reach its owner and its invitees', async () => 
   // By now it is known who has been dropped from the meeting.
   expect(sent(al, 'send_client_message')?.['recips']).toBe(`${BO};cy@example.com`);
 
-  // It comes back, and each document is told once.
+  // The meeting comes back, and each document is told once.
   const [conference] = company.conferences.all;
   company.conferences.delete(['900001']);
   await seconds(1);

@@ -30,7 +30,7 @@ export function readRoster(roster: string | undefined): Record<string, RosterEnt
   for (const elements of entriesOf(roster)) {
     const [userid = ''] = elements;
     const flags = elements.length > 1 ? elements : [];
-    // Somebody who has been dropped is still there by another entry of his.
+    // Whoever has been dropped in one entry may still be invited by another.
     if (!userid || flags.includes('drop')) continue;
     invitees[userid] = { isLeader: flags.includes('leader') || undefined, answer: flags.filter(isAnswer).at(-1) };
   }

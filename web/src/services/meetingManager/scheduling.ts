@@ -90,7 +90,7 @@ export class Scheduling extends ManagerPart<CMeetingManager> {
     return this.manager.refuse(CBADParameterError.getNewInstance(), comment, { callId });
   }
 
-  /** Fills what is sent from the description. */
+  /** Fills the conference or its changes from the description, and sends them. */
   #request(
     filled: Described,
     info: MeetingInfo,

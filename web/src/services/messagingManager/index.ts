@@ -16,13 +16,13 @@ import { voicemailRequests } from './requests';
 /** What the user's voicemail is, and what it can do for him. */
 interface SystemInformation {
   requestId: string;
-  /** Where he calls it. */
+  /** Where he calls his voicemail. */
   number?: string;
   type?: string;
   capabilities: {
-    /** It lists its messages. */
+    /** The voicemail can list its messages. */
     loadMessages: boolean;
-    /** It tells of each message that comes, changes or goes. */
+    /** The voicemail tells of each message that comes, changes or goes. */
     notification: boolean;
   };
 }
@@ -31,14 +31,14 @@ interface SystemInformation {
 interface Rights {
   /** Nothing while a server that keeps rights hasn't told this one. */
   authorized?: boolean;
-  /** His number there, where the server keeps no rights. */
+  /** The number of his voicemail, where the server keeps no rights. */
   voicemail?: string;
-  /** The same, where it does. */
+  /** The number of his voicemail, where the server keeps rights. */
   voiceMail?: string;
   error?: ServiceError;
 }
 
-/** The server's texts, where it has given them. */
+/** How many messages there are, where the server has told: a text in answers, a number where it tells by itself. */
 interface Counters {
   requestId?: string;
   totalVoice?: string;
@@ -49,23 +49,39 @@ interface Counters {
 const answer = <T extends object>() => event<[T & { requestId?: string }]>();
 
 const EVENTS = {
+  /** After each connection; where the server keeps rights, after a sign-in and when they change. */
   onMessagingMgr_rights: event<[Rights]>(),
+  /** After each connection. */
   onMessagingMgr_systemInformation: event<[SystemInformation]>(),
-  /** Without counters where no messages can be listed. */
+  /** The messages have been loaded for a new connection, or can't be. Without counters the voicemail lists none. */
   onMessagingMgr_loadComplete: event<[Counters?]>(),
+  /**
+   * Answers `refreshVoiceMessages`, after the events of all messages that are different. It also comes by itself where the
+   * voicemail tells only how many messages are new.
+   */
   onMessagingMgr_refreshComplete: event<[Counters]>(),
+  /** After each connection, and when the number changes. */
   onMessagingMgr_messagesNumber: event<[Counters]>(),
+  /** A message that the host doesn't know yet, from a list or just left. */
   onMessagingMgr_newMessage: answer<VoiceMessageJson>(),
+  /** A message has been read, or marked as unread. */
   onMessagingMgr_updateMessage: answer<VoiceMessageJson>(),
+  /** A message has gone, whoever has deleted it. The host may not know it. */
   onMessagingMgr_deleteMessage: answer<{ messageId: string }>(),
+  /** Answers `deleteAllMessages`. */
   onMessagingMgr_deleteAllMessages: answer<object>(),
+  /** Answers `playMessage` and `playMessageWithParams`. */
   onMessagingMgr_playResponse: answer<{ messageId: string; positionPlay: string }>(),
   onMessagingMgr_pauseResponse: answer<{ positionPause: string }>(),
   onMessagingMgr_stopResponse: answer<{ stopResponse: MediaSession }>(),
   onMessagingMgr_hangupResponse: answer<{ hangupResponse: MediaSession }>(),
+  /** Answers `getMessageUrl`: where the message can be heard, or why it can't. */
   onMessagingMgr_urlResponse: answer<{ messageId: string; urls?: string[]; error?: ServiceError }>(),
+  /** Answers `recordMessage`. */
   onMessagingMgr_recordResponse: answer<MediaSession>(),
+  /** Answers `getNewRecordedVoiceMessage`, with the addresses of what he has recorded. */
   onMessagingMgr_newRecordedVoiceMessage: answer<{ urls: string[] }>(),
+  /** Answers `acknowledgeAllMessages`. */
   onMessagingMgr_RequestSuccess: answer<{ apiName: string }>(),
   onMessagingMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
@@ -101,7 +117,7 @@ export class CMessagingManager extends withParts(CManager<MessagingEvents>, part
       this.library.zukProtocol.clearMessagesCache();
     };
     this.followConnection(load, undefined, { report: 'event' });
-    // The host hears what comes of it first.
+    // The manager hears this event before the host: where no messages can be listed, the host gets the rights first.
     this.hear(this, 'onMessagingMgr_systemInformation', (information) => this.#takeSystem(information));
     this.hear(this.root.participantManager, 'onParticipantMgr_localParticipantChange', ({ localParticipant }) =>
       this.#takeProfile(localParticipant),
@@ -139,7 +155,7 @@ export class CMessagingManager extends withParts(CManager<MessagingEvents>, part
     if (counters.totalVoice !== undefined) this.announce('onMessagingMgr_messagesNumber', [counters]);
   }
 
-  /** The voicemail itself tells of the user's right, unless the server keeps it. */
+  /** Tells what the voicemail has shown of the user's right. A server that keeps rights tells of it itself. */
   #announceRights(rights: Rights): void {
     if (!this.#keepsRights) this.announce('onMessagingMgr_rights', [rights]);
   }

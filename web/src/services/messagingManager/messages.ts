@@ -18,7 +18,7 @@ export interface VoiceMessageJson extends Omit<MessageData, 'msgId'> {
   id: string;
   /** The sender's nickname. */
   name?: string;
-  /** After a list has been loaded it tells whether his number has a canonical form. */
+  /** `isCanonical` tells whether the sender's number has a canonical form. Only messages of a loaded list have it. */
   sender?: ParticipantJson & { isCanonical?: boolean };
   /** When it came. Not a number when its date can't be read. */
   msSinceFirstOf1970: number;
@@ -34,9 +34,9 @@ const ANONYMOUS = 'anonymous';
 
 /** Keeps the list of the user's voice messages, and tells the host what becomes of each. */
 export class VoiceMessages extends ManagerPart<CMessagingManager> {
-  /** When the server has last told of a message by itself. An answer to an older question knows less. */
+  /** By message id: when the server has last told of the message by itself. An answer to an older question knows less. */
   readonly #pushed = new Map<string, number>();
-  /** When the list was asked for that has told last of all messages. */
+  /** When the newest list was asked for that the known messages have been compared with. */
   #latest = 0;
   /** The messages that the host doesn't hear of before it is known who has sent them. */
   readonly #waiting = new Map<string, VoiceMessageJson>();
@@ -162,7 +162,7 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
     this.manager.reply('onMessagingMgr_newMessage', message);
   }
 
-  /** The host hears it also of a message that it doesn't know. */
+  /** The host hears of the deletion even where it doesn't know the message. */
   @operation('messageId', 'requestId')
   sendDeleteMessageEvent(messageId: string, _requestId?: string): void {
     this.#waiting.delete(messageId);

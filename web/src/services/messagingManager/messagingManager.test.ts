@@ -189,7 +189,7 @@ test('where the voicemail tells only how many messages are new, the list is load
     ['messagesNumber', { newVoice: 0 }],
     ['refreshComplete', { requestId, totalVoice: '0', newVoice: '0' }],
   ]);
-  // Nothing else tells that the last one has gone.
+  // That the last message has gone is told by the answer to its deletion only.
   const messageId = company.voicemail.leave('al');
   expect((await hear(al)).map(([name]) => name)).toEqual(['messagesNumber', 'newMessage', 'refreshComplete']);
   const deleted = await hear(al, (manager) => manager.deleteMessage(messageId, 'r1'));
@@ -234,7 +234,7 @@ test('a list that comes late takes nothing back that a newer one has told', asyn
   manager.refreshVoiceMessages('r1');
   await seconds(0.3);
   delayNoMore();
-  // Nobody tells of this one.
+  // The server pushes nothing about this message.
   box.set('m1', { ...box.get(id) });
   expect(
     (await hear(al, () => manager.refreshVoiceMessages('r2'))).map(([name, data]) => [name, data?.['requestId']]),

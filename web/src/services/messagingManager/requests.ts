@@ -11,7 +11,7 @@ import { outsideUrl } from './urls';
 interface Playing {
   messageId?: string;
   targetedDevice?: string;
-  /** Where to begin. */
+  /** Where in the message to begin. */
   offset?: string | number;
 }
 
@@ -111,7 +111,7 @@ export function voicemailRequests(manager: CMessagingManager) {
 
     deleteMessage: row(['messageId'], (id?: string) => {
       const messageId = checkedId(id, 'delete');
-      // A server and a voicemail that tell of their messages tell of this one, too.
+      // Where the server and the voicemail tell of each message that goes, the event comes from there.
       const deleted = () => {
         const { notification } = manager.systemInformation?.capabilities ?? {};
         const isTold = notification && manager.library.jebEvents.isAvailableMessagingJebEvent();

@@ -17,7 +17,7 @@ export function outsideUrl(url: string, { inside, outside, domain }: Places): st
   return usual.replace(inside, () => outside);
 }
 
-/** With its colon; empty without one. */
+/** The port behind the domain in an address, with its colon. Empty where the address names none. */
 function portBehind(domain: string, url: string): string {
   const at = url.indexOf(`${domain}:`);
   return at > 0 ? url.slice(at + domain.length).replace(/\/.*/s, '') : '';

@@ -50,7 +50,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     });
   }
 
-  /** A new group is read first where nobody tells its mode, or where more has come meanwhile: that may be its end. */
+  /** Reads a new group first where nobody tells its mode, or where more news of groups has come: it may have gone again. */
   #create(told: Group): void {
     const { manager } = this;
     const { identifier } = told;
@@ -71,7 +71,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     const { manager } = this;
     const group = new CSupervisionGroup(manager);
     const { userRights, userRole } = group.setGroup(record);
-    // The user may have left it by now.
+    // The user may have left the group by now.
     if (isRead && !userRights) return;
     const known = manager.keepGroup(record);
     Object.assign(known, { name: record.name, myRights: userRights, myRole: userRole } satisfies Partial<KnownGroup>);
@@ -126,7 +126,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
   #readAgain(change: GroupChange, known: KnownGroup): void {
     const { manager } = this;
     const { identifier } = change;
-    // What has been told since may take the change back. The group has both.
+    // What the server has told since may take the change back. The group that has been read knows both.
     const treat = manager.news.whileCurrent(
       () => this.#treat(change, known, true),
       () => this.#treat({ identifier }, known, true),
@@ -143,7 +143,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
       manager.setMembers(known, group.members, isFollowed ? group.visibleMembers(known.groupMode, userRights) : []);
       treat();
     };
-    // Without a request id, though the host hasn't asked.
+    // The host hasn't asked: the event bears no request id, and a break is no error.
     manager.fetchGroup(identifier, undefined, take, true);
   }
 }

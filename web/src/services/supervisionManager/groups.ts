@@ -116,7 +116,7 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     this.readGroup(groupId, this.manager.answeredValueFirst({ service: SERVICE, isRepeated, failed }, take));
   }
 
-  /** The same without a report of its failure, which brings no group. */
+  /** Asks for a group and its mode, and reports no failure: the step then gets no group. */
   readGroup(groupId: string, step: Answered<Group>): void {
     const { news, library } = this.manager;
     this.askMode(groupId, (mode) => {
@@ -151,8 +151,8 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
   }
 
   /**
-   * Takes a group as the server has it now, and gives it as the user may see it. Its presences are followed while he is
-   * logged in, and in any case once the group is loaded: `loaded` hears of it first.
+   * Takes a group as the server has it now, and gives it as the user may see it. The members' presences are followed while he
+   * is logged in to the group, and wherever `loaded` is given, which gets the group before that.
    */
   @operation({ report: 'log', text: '!!! CATCH ERROR in CSupervisionManager buildjsonGroup : ' })
   takeGroup(record: Group, loaded?: (group: GroupJson) => void): GroupJson | undefined {

@@ -16,11 +16,17 @@ import type { GroupJson, MemberJson, SupervisedUserJson } from './records';
 import { HostRequests } from './requests';
 
 const EVENTS = {
-  /** What the user may do: look at groups, log in, and be there without being seen. */
+  /** Answers `getCapabilities`: whether the user may look at groups, log in, and be there without being seen. */
   onSupervisionMgr_capabilitiesResponse:
     event<[{ capabilities: { getRight?: boolean; logRight?: boolean; maskRight?: boolean }; requestId?: string }]>(),
+  /**
+   * A group with all members whom the user may see, in place of what the host knows of it: after a break, once he has logged
+   * in to the group, when a change shows him other members, and as the answer to `getGroup`.
+   */
   onSupervisionMgr_getGroupResponse: event<[{ group?: GroupJson; requestId?: string }]>(),
+  /** All groups of the user: after a sign-in, and as the answer to `getMyGroups`. Missing where he has none. */
   onSupervisionMgr_getMyGroupsResponse: event<[{ groups?: GroupJson[]; requestId?: string }]>(),
+  /** Members have joined or left a group, or have changed. */
   onSupervisionMgr_groupModified:
     event<
       [
@@ -34,10 +40,11 @@ const EVENTS = {
         },
       ]
     >(),
-  /** A new group, and no member. */
+  /** The user has a new group. In spite of its name the event tells of no single member. */
   onSupervisionMgr_groupMemberInserted: event<[GroupJson]>(),
-  /** A group that has gone. */
+  /** A whole group has gone. */
   onSupervisionMgr_groupMemberRemoved: event<[{ identifier: string }]>(),
+  /** What supervised members do at the phone: at each change, and for all after `getStateOfSupervisedMembers`. */
   onSupervisionMgr_supervisedUpdated: event<[{ supervisionUsers: SupervisedUserJson[] }]>(),
   onSupervisionMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };
@@ -74,7 +81,7 @@ export class CSupervisionManager extends withParts(CManager<typeof EVENTS>, part
     this.followConnection(load, undefined, { report: 'event' });
   }
 
-  /** The participants manager no longer follows anybody. */
+  /** Nobody is unsubscribed here: the participants manager has forgotten whom it follows. */
   protected override forgetUser(): void {
     for (const group of Object.values(this.myGroups)) group.begin();
     clear(this.myGroups);

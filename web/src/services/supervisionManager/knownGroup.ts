@@ -8,7 +8,7 @@ export class KnownGroup extends Undertaking {
   name: string | undefined;
   /** The presences of its members are followed, because the user is logged in. */
   supervised = false;
-  /** What each member counts as, by user id. */
+  /** What each member counts as, "SUPERVISOR" or "SUPERVISED", by user id. */
   readonly members = keyedRecord<{ userid: string; right: string }>();
   groupMode: string | undefined;
   /** What the user counts as and is logged in as; nothing where he is no member. */

@@ -11,7 +11,7 @@ const managerName = 'supervisionManager';
 
 /** Keeping the members of groups, and following the presences of those whom the user supervises. */
 export class SupervisedPresences extends ManagerPart<CSupervisionManager> {
-  /** Takes a group's members anew, and follows these of them alone. Whoever stays is followed without a break. */
+  /** Takes a group's members anew, and follows only the presences of `followed`. Whoever stays is followed without a break. */
   @operation({ called: 'addPresenceSupervisionForGroup' })
   setMembers(
     group: KnownGroup,
@@ -77,7 +77,7 @@ export class SupervisedPresences extends ManagerPart<CSupervisionManager> {
     }
   }
 
-  /** Runs the step at once, or when the servers have said who it is. */
+  /** Runs the step at once, or when the servers have said who the participant is. */
   #whenKnown(participant: CParticipant | undefined, step: (known: CParticipant) => void): void {
     if (!participant) return;
     if (participant.type !== 'PENDING') {

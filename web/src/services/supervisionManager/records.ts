@@ -26,7 +26,7 @@ export interface MemberJson {
   partyInfo?: PartyJson;
   /** "SUPERVISOR", "SUPERVISED" or "BOTH". */
   right: string;
-  /** What he is logged in as, or "NONE". */
+  /** What the member is logged in as, or "NONE". */
   role: string;
   membermasked?: boolean;
 }
@@ -112,7 +112,7 @@ export class CSupervisionGroupMember extends ManagerPart<CSupervisionManager> {
     return this.partyInfo?.participant;
   }
 
-  /** What he counts as now. Whoever is both is a supervisor. */
+  /** What the member counts as now. Whoever is both is a supervisor. */
   getMylogRoleOrRights(): string {
     const counted = this.role === 'NONE' ? this.right : this.role;
     return counted === 'BOTH' ? 'SUPERVISOR' : counted;
@@ -133,7 +133,7 @@ export class CSupervisionGroup extends ManagerPart<CSupervisionManager> {
   identifier = '';
   name: string | undefined;
   type: string | undefined;
-  /** Those who could be told apart. */
+  /** Without those whom the server names by neither address nor number. */
   members: CSupervisionGroupMember[] = [];
 
   /** Gives what the user counts as and is logged in as; nothing where he is no member. */
@@ -159,7 +159,7 @@ export class CSupervisionGroup extends ManagerPart<CSupervisionManager> {
   }
 }
 
-/** The members of a list whom somebody can be found for. */
+/** The members of a list, without those whom the server names by neither address nor number. */
 export function membersOf(
   manager: CSupervisionManager,
   records: readonly GroupMember[] = [],

@@ -62,7 +62,7 @@ export class HostRequests extends ManagerPart<CSupervisionManager> {
     this.getStateOfSupervisedMembers(jsonObj, requestId);
   }
 
-  /** Groups are loaded by themselves when the user logs in. */
+  /** Retired: groups are loaded by themselves when the user logs in to them. */
   @operation('jsonObj', 'requestId')
   loadThisGroup(jsonObj: unknown, requestId?: string): void {
     this.#info(` SupervisionManager_API::loadThisGroup - groupId: ${JSON.stringify(jsonObj)}, requestId=${requestId}`);

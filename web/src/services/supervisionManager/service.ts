@@ -10,12 +10,12 @@ export function madeId(purpose = ''): string {
   return `${MADE}${purpose && `${purpose}_`}${freshTime()}`;
 }
 
-/** The host doesn't wait for the answer: all groups are read again at the next connection. */
+/** Whether the manager itself has asked. All groups are read again at the next connection, so a break is no error. */
 export function isOwnRequest(requestId?: string): boolean {
   return !!requestId?.startsWith(MADE);
 }
 
-/** The older service knows no other kind, and names none. */
+/** The older service knows groups for supervision only, and names no kind. */
 export function isForSupervision({ groupType = 'SUPERVISION' }: Pick<Group, 'groupType'>): boolean {
   return groupType === 'SUPERVISION';
 }

@@ -196,7 +196,7 @@ test('groups that could not be loaded come with the next connection, and another
   expect(told()).toEqual(['getMyGroupsResponse groups (al:SUPERVISOR bo:SUPERVISED)']);
   expect(Object.keys(manager.supervisedUsers)).toEqual(['bo@example.com', 'al@example.com']);
 
-  // Groups of other kinds are none here.
+  // Groups of other kinds aren't kept.
   company.groups.remove('g1');
   company.groups.set('g2', 'bo', { rights: ['AGENT'], roles: [] });
   await seconds(1);
