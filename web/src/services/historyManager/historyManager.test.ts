@@ -318,6 +318,19 @@ test.each([
   expect(told).toEqual(['newItem 1001 missed Ek', 'newItem 1002 missed Ek', 'loadComplete']);
 });
 
+test('a call that was missed during a break shows though the answer about it gets lost', async () => {
+  const al = await start();
+  const { company } = al;
+  let asked = 0;
+  company.loseAnswers(({ path }) => path.endsWith('/comlog') && !asked++);
+  const told = await breakPipe(al, () => company.history.add('al', {}));
+  expect([...told, ...(await hear(al, undefined, 60))]).toEqual([
+    'loadComplete',
+    'newItem 1001 missed Ek',
+    'loadComplete',
+  ]);
+});
+
 test('an older server tells too little for anything to be gone', async () => {
   const company = new Company({ api: '7.3', product: '7' });
   company.history.add('al', {});

@@ -14,6 +14,8 @@ import type { MessagesSource } from './item';
 const DELAY = 1500;
 /** Milliseconds after a connection in which the application waits for the history, and the history for the meetings. */
 const PATIENCE = 30_000;
+/** Milliseconds after which the history is asked for again whose answer got lost. */
+const RETRY_DELAY = 5000;
 const PAGE_SIZE = 20;
 
 type Source = 'calls' | 'messages';
@@ -128,7 +130,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     this.#delay = this.manager.later(delay, 'loadHistory', () => this.#load(connection.ignoreReloadData));
   }
 
-  #load(isRestHeld: boolean): void {
+  #load(isRestHeld: boolean, isRetry = false): void {
     const { manager } = this;
     const { communicationsLog, conversations, zukProtocol } = manager.library;
     manager.MAX_RESULTS_PER_PAGE = PAGE_SIZE;
@@ -144,6 +146,8 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const failed = (error: ServiceError) => {
       this.#held = held;
       if (!isEnough) this.#reportFailure(error);
+      if (isCutShort(error) && !isRetry)
+        manager.later(RETRY_DELAY, 'loadHistoryAgain', () => this.#loadAgain(load, isRestHeld));
     };
     communicationsLog[operation](manager.MAX_RESULTS_PER_PAGE, 0, continued(this, failed));
     if (zukProtocol.isVersionIsSuperiorOrEqualsToVersion8()) return;
@@ -152,6 +156,13 @@ export class Loading extends ManagerPart<CHistoryManager> {
       this.#end(load, 'messages');
     };
     conversations.loadHistory(continued(this, take));
+  }
+
+  /** The connection may live on though the answer got lost: the host then gets the history once more. */
+  #loadAgain(lost: Load, isRestHeld: boolean): void {
+    if (this.#current !== lost) return;
+    this.#isOwed ||= !!this.manager.root.traits.wantsHistory;
+    this.#load(isRestHeld, true);
   }
 
   /** A load has ended. Where it has failed, these may be the records of the one before. */
@@ -234,7 +245,7 @@ export class Loading extends ManagerPart<CHistoryManager> {
     const { resultCode, comment } = error;
     const report = Object.assign(CStartUpError.getNewInstance(), { resultCode, comment });
     const details = { comment: "Can't get onCommunicationsLogComplete from REST server." };
-    // When a break has ended the load, the next connection begins a new one.
+    // A load that was cut short is made again, now or at the next connection.
     if (isCutShort(error)) this.manager.note(report, details);
     else this.manager.report(report, details);
   }
