@@ -36,9 +36,11 @@ export class MeetingDocuments extends ManagerPart<CMeetingManager> {
   /** The lists that are followed already. A conference keeps its list, however often it is loaded. */
   readonly #followed = new WeakSet<CDocumentList>();
   /** The server is asked for one list after the other: each meeting to which the user is invited has one. */
-  readonly #refreshed = new Backlog<CDocumentList>(this.manager, (documents, done) =>
-    documents.refresh(undefined, done),
-  );
+  readonly #refreshed = new Backlog<CDocumentList>(this.manager, (documents, done) => {
+    // Without an event pipe the server would tell nobody, and all documents seem to be deleted.
+    if (this.manager.root.connectManager.isQadConnected()) documents.refresh(undefined, done);
+    else done();
+  });
 
   override start(): void {
     const { manager } = this;

@@ -404,6 +404,23 @@ test('what others do to their meetings during a break shows after it', async () 
   expect(gone).toEqual(['meetingDeleted Cancelled', 'meetingDeleted Without him', 'documentDeleted 1 ready']);
 });
 
+test('documents stay though the connection breaks again while the server is asked for them, and is slow to come back', async () => {
+  const company = new Company();
+  const bo = await start({ company, login: 'bo' });
+  for (const subject of ['One', 'Two', 'Three'])
+    managerOf(bo).createMeeting({ subject, listInvited: [{ userid: AL }] });
+  await seconds(1);
+  for (const { id } of company.conferences.all) managerOf(bo).addDocument({ callId: id, listFiles: [file('a')] });
+  const al = await start({ company });
+  await seconds(10);
+  company.delayAnswers(4, ({ body }) => body.includes('get_document_list'));
+  company.session.pipe?.cut();
+  await hear(al, undefined, 8);
+  company.delayRequests(40, ({ body }) => body.includes('signin'));
+  company.session.pipe?.cut();
+  expect((await hear(al, undefined, 100)).filter((event) => /Deleted/.test(event))).toEqual([]);
+});
+
 test('whoever joins a meeting during a break hears when the server does not', async () => {
   const company = new Company();
   company.conferences.add({ owner: BO, subject: 'Plan', roster: AL });
