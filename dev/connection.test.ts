@@ -317,6 +317,21 @@ test.each([20, 130])(
   },
 );
 
+test.each([5, 1200, 1500])(
+  'whoever comes out of a dead zone of %s s in the company is not signed in anew, though keep-alives have got lost there',
+  async (duration) => {
+    logInWithGate();
+    await seconds(30);
+    for (const address of [PRIVATE, PUBLIC]) company.swallowing.add(address);
+    (root.getProtectedObject('zukProtocol') as CZUKProtocol).doKeepAliveZUK();
+    await seconds(duration);
+    company.swallowing.clear();
+    news();
+    await seconds(300);
+    expect(news()).toEqual(duration > 5 ? ['ConnectSuccess al again kept'] : []);
+  },
+);
+
 test('a phone whose network swallows everything asks the web services once a minute at most', async () => {
   logInWithGate();
   await seconds(30);

@@ -230,7 +230,9 @@ export class KeepAlive {
       this.#info('The server has refused the keep-alive, so it is there.');
     } else {
       this.#info('Try to connect to available server.');
-      this.#reachability.connectToAvailableServer(this.#broken > this.#mostBroken - 1);
+      // As many keep-alives may have been on their way as the phone changed its network: that they fail says little.
+      const mayBeLost = this.#broken < MOST_WAITING && document?.status === 0;
+      this.#reachability.connectToAvailableServer(this.#broken > this.#mostBroken - 1, mayBeLost);
     }
   }
 

@@ -11,6 +11,8 @@ import { ZUKPROTOCOL_API_DIR } from './soapClient';
 const REACHABLE_TIMEOUT = 20_000;
 /** Milliseconds for the ping of the other address after a keep-alive that has failed. */
 const PING_TIMEOUT = 20_000;
+/** Milliseconds that the address in use has to answer a ping, once the other one has answered. */
+const GRACE = 5000;
 /** Seconds without an answer to a keep-alive after which the address in use is pinged. */
 const PATIENCE = 10;
 
@@ -47,23 +49,31 @@ export class Reachability {
     this.#silence.forget();
   }
 
-  /** A keep-alive has failed. One address for both is asked only when many have. */
-  connectToAvailableServer(hasFailedLong: boolean): void {
+  /**
+   * A keep-alive has failed. One address for both is asked only when many have. Where the keep-alive may only have got lost,
+   * an address that answers isn't left.
+   */
+  connectToAvailableServer(hasFailedLong: boolean, mayBeLost: boolean): void {
     const { server, public: gate } = this.#addresses;
     this.#debug(`connectToAvailableServer() : private server : ${server}, public server : ${gate.server}`);
     if (!server || !gate.server) {
       this.#debug('One of the servers address is empty, so do not try to connect to this one.');
     } else if (server === gate.server && !hasFailedLong) {
       this.#debug(`Do not try to connect public server : ${gate.server}`);
-    } else this.#switchBetweenServers();
+    } else this.#switchBetweenServers(mayBeLost);
   }
 
-  #switchBetweenServers(): void {
+  #switchBetweenServers(mayBeLost: boolean): void {
     const { server, public: gate, serverURL, isRemoteWorker } = this.#addresses;
     this.#debug(`switchBetweenServers() : isRemoteWorker : ${isRemoteWorker}, serverURL : ${serverURL}`);
     // The address in use may be called otherwise than the user has typed it. One address for both is asked both ways.
     const isOne = server === gate.server;
-    const answered = this.#session.whileCurrent((isThere: boolean) => isThere && this.#leaveAddress());
+    const leaveUnless = this.#session.whileCurrent((isInUseThere: boolean) => isInUseThere || this.#leaveAddress());
+    const answered = this.#session.whileCurrent((isThere: boolean) => {
+      if (!isThere) return;
+      if (mayBeLost && !isOne) ping(this.#addresses, isRemoteWorker ? 'gate' : 'company', GRACE, leaveUnless);
+      else this.#leaveAddress();
+    });
     if (!isRemoteWorker || isOne) ping(this.#addresses, 'gate', PING_TIMEOUT, answered);
     if (isRemoteWorker || isOne) ping(this.#addresses, 'company', PING_TIMEOUT, answered);
   }
