@@ -332,6 +332,21 @@ test.each([5, 1200, 1500])(
   },
 );
 
+test.each([100, 104, 120, 180])(
+  'whoever is back in the company after %s minutes without a network is connected within 40 s when his phone tells of it',
+  async (minutes) => {
+    logInWithGate();
+    await seconds(30);
+    for (const address of [PRIVATE, PUBLIC]) company.swallowing.add(address);
+    await seconds(minutes * 60);
+    expect(root.connectManager.zukConnectionState).toBe('reconnecting');
+    company.swallowing.clear();
+    root.connectManager.checkNetworkConnection();
+    await seconds(40);
+    expect(news().at(-1)).toMatch('ConnectSuccess al again');
+  },
+);
+
 test('a phone whose network swallows everything asks the web services once a minute at most', async () => {
   logInWithGate();
   await seconds(30);

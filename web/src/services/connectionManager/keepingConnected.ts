@@ -33,7 +33,7 @@ export class KeepingConnected extends ManagerPart<CQORConnectMgr> {
   @operation({ report: 'record' })
   checkNetworkConnection(): void {
     const { networkTimer, zuk, library } = this.#connection;
-    if (this.#isNothingLoggedIn() || isLoggingInAgain(zuk.state)) {
+    if (this.#isNothingLoggedIn()) {
       logger.info(this.logCategory, `no network check while ${zuk.state}`);
       return;
     }
@@ -42,8 +42,9 @@ export class KeepingConnected extends ManagerPart<CQORConnectMgr> {
       return;
     }
     const check = () => {
-      if (isLoggingInAgain(zuk.state)) return;
+      // A login that is under way may have gone into the former network, and is sent again.
       library.zukProtocol.onNetworkChange();
+      if (isLoggingInAgain(zuk.state)) return;
       library.zukProtocol.doKeepAliveZUK();
       library.server.doKeepAliveQAD(() => logger.info(this.logCategory, 'the session server has been tried'));
       this.manager.root.participantManager.renewOverduePresences();
