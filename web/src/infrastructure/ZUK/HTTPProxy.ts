@@ -34,7 +34,7 @@ interface Exchange {
 
 interface Content {
   readonly query?: string;
-  /** What the server is to answer, where it may choose. */
+  /** The formats that the server may answer in. */
   readonly accept?: string;
   readonly contentType?: string;
   readonly body?: string;
@@ -83,7 +83,7 @@ class RestTransport {
     );
   }
 
-  /** The same for callers that name their request. */
+  /** `sendRESTRequest` for callers that name their request. */
   sendRESTRequestOrTest(
     url: string,
     method: Method,

@@ -162,7 +162,7 @@ test('a service that hangs holds up the others for 5 s only, one request at a ti
   held[3]?.send(200, ANSWERS['good']);
   await vi.advanceTimersByTimeAsync(10);
   expect(arrived()).toEqual(['Calls retrieve']);
-  // It answers again: everybody has his turn.
+  // The profiles' service answers again: every request has its turn.
   for (const reply of held) reply.send(200, ANSWERS['good']);
   await vi.advanceTimersByTimeAsync(10);
   expect(arrived()).toEqual(['Profiles d', 'Numbers whenever']);

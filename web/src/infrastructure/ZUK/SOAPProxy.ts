@@ -31,13 +31,13 @@ export interface SoapOptions {
   readonly synchronous?: boolean;
   /** In place of the public address's credentials. */
   readonly credentialInfo?: Credentials;
-  /** Holds the session open: past the queue, and without an answer the connection counts as broken. */
+  /** The request holds the session open: it goes past the queue, and without an answer the connection counts as broken. */
   readonly keepAlive?: boolean;
-  /** `clearAll` leaves it alone: its session's end is what it asks for. */
+  /** `clearAll` leaves the request alone: it ends the session for which all others are cancelled. */
   readonly lasting?: boolean;
-  /** It isn't sent again when its answer is missing: it may have arrived, and done twice it would do harm. */
+  /** The request isn't sent again when its answer is missing: it may have arrived, and done twice it would do harm. */
   readonly once?: boolean;
-  /** What it changes: in a word, or by a word for each thing. */
+  /** What the request changes: the name of one thing, or several things by their names. */
   readonly changes?: string | Changed;
 }
 
@@ -74,7 +74,7 @@ export class SOAPRequest {
     this._bodies.push(element);
   }
 
-  /** Whether it asks in the name of that session. */
+  /** Whether the request is made in the name of that session. */
   isOfSession(id: string): boolean {
     const value = encodeXml(id);
     return this._bodies.some(({ children }) =>
@@ -82,7 +82,7 @@ export class SOAPRequest {
     );
   }
 
-  /** The text, without some elements of the body where they are given. */
+  /** The request's text, without these elements of its body. */
   serialize(without: readonly unknown[] = []): string {
     const bodies = this._bodies.map((body) => {
       const children = body.children.filter((child) => !without.includes(child));
@@ -138,7 +138,7 @@ class SoapTransport {
     const changed: Changed = typeof changes === 'string' ? { [changes]: true } : changes;
     const goOut = this.#changes.begin();
     goOut(changed);
-    /** The body without what newer requests have changed since. None where the request can't do without that. */
+    /** The body without what newer requests have changed since. None where the request is all about that. */
     const bodyLeft = (): string | undefined => {
       const left = goOut(changed);
       const overtaken = Object.entries(changed).flatMap(([name, element]) => (left?.[name] ? [] : (element ?? [])));
@@ -182,7 +182,7 @@ class SoapTransport {
     exchange(web, (word) => XAB.log(`SOAPProxy::sendRequest() keepAlive : ${word} after ${elapsedSince(start)}s`));
   }
 
-  /** The same for callers that name their request. */
+  /** `sendRequest` for callers that name their request. */
   sendRequestOrTest(url: string, request: SOAPRequest | undefined, callback?: SoapCallback, _name?: string): void {
     this.sendRequest(url, request, callback);
   }

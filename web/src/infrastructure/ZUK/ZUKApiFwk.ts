@@ -71,7 +71,7 @@ export class ZUKApiFwk extends SoapClient {
     this.send('restartSessionTimer', { fwSessionId }, cb, { keepAlive });
   }
 
-  /** It reaches the server even when somebody logs in meanwhile. */
+  /** The request reaches the server even when somebody logs in meanwhile. */
   logout(cb?: SoapCallback): void {
     this.send('logout', undefined, cb, { lasting: true });
   }
@@ -130,7 +130,7 @@ export class ZUKApiFwk extends SoapClient {
   @operation()
   renewRestSession(): void {
     const renew: OnRestError = ({ webError }) => {
-      // Others may have found it ended before.
+      // Another request may have found the session ended before, and has it opened again.
       const isEnded = webError.xhr.status === NO_SESSION && !this.#waiting;
       if (isEnded) this.openRestSession(true, () => {});
     };

@@ -36,7 +36,7 @@ export class ZUKCallBackRequest extends SoapClient {
         version === '7.1' ? '/ruv/ns/2011/12/01/zuk/telephonyServiceSchema' : '/ruv/ns/2010/04/13/zuk/cbrequest',
       loginName: true,
       ending: '',
-      // It would delete what has come meanwhile.
+      // Sent twice, it would delete requests that have come meanwhile.
       once: ['deleteAllCallBackRequests'],
     });
   }

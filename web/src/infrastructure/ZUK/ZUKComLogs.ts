@@ -84,7 +84,7 @@ export class ZUKComLogs extends SoapClient {
     return this.#getHistory(this.#missed, page, forceRefresh);
   }
 
-  /** What it fetches takes the place of all calls. */
+  /** The calls since then take the place of all calls that are held. */
   getCallsHistorySinceYesterdayAtMidNight(page: number, forceRefresh?: boolean): Page<ComLogRecord> {
     XAB.log(`getCallsHistorySinceYesterdayAtMidNight : ${page} : ${forceRefresh}`);
     return this.#getHistory(this.#all, page, forceRefresh, { afterDate: yesterdayAtMidnight() });

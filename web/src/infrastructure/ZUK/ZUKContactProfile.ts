@@ -41,7 +41,7 @@ function readProfile(answer: XmlScope, withPhoto: boolean): ContactProfile {
   return { ...person, email, collaborationId, ...(withPhoto && { photoUrl: text('photoUrl')(answer) }) };
 }
 
-/** A part of the server fails, or the answer can't be read. Some servers say the same of people whom they don't know. */
+/** The codes when a part of the server fails or the answer can't be read. Some servers give them for unknown people, too. */
 const UNCLEAR = ['', 'ERROR_UNEXPECTED', 'ERROR_SERVICE', 'INTERNAL_MIDDLEWARE_ERROR'];
 
 /** Reads what the directory knows of a user, who is named by one of his ids. */
@@ -57,8 +57,8 @@ export class ZUKContactProfile extends SoapClient {
   }
 
   /**
-   * A profile without a login says that there is nobody; with an error beside it, that there may be somebody. There is none,
-   * but an error, when the service has said nothing to the question.
+   * The callback gets a profile without a login when there is nobody. With an error beside it there may be somebody. When the
+   * service hasn't answered the callback gets the error alone.
    */
   getContactProfile(contactIdValue: string, contactIdType: string, cb?: Answered<ContactProfile>): void {
     XAB.log(`getContactProfile for ${contactIdValue} of type ${contactIdType}`);

@@ -39,7 +39,7 @@ export class ZUKCore extends ClientRegistry {
   readonly E_DISCONNECT = 'ZUK.disconnect';
   readonly E_LOGOUT = 'ZUK.logout';
   readonly E_REST_LOCATORS_LOAD_FAILED = 'ZUK.rest_locators_load_failed';
-  /** Answers that serve him come through its `whileCurrent`. */
+  /** The signed-in user. Answers that serve only him come through `user.whileCurrent`. */
   readonly user: SignedInUser;
   readonly #session = new Session(() => this.getApiFwk());
   readonly #addresses = new Addresses();
@@ -116,7 +116,7 @@ export class ZUKCore extends ClientRegistry {
     this.#debug(`Login result${kerberosSessionId ? ' Kerberos' : ''} ... ${status}`);
     const toChange = status === PASSWORD_TO_CHANGE;
     if (toChange && this.#session.state === 'due') {
-      // It has expired while he was signed in.
+      // The password has expired while he was signed in.
       this.#keepAlive.onKeepAliveResult(document, status);
       return;
     }
@@ -146,7 +146,7 @@ export class ZUKCore extends ClientRegistry {
     this.#debug(`FrameworkAccountInfo result ... ${status}`);
     if (status !== SOAPProxy.OK) {
       logger.info(this.logCategory, `!!! CATCH ERROR in ZUKCore::onFwkInfosResult : ${status}`);
-      // Without the account the login isn't complete, and nobody hears of that. A new session asks for it by itself.
+      // Without the account the login isn't complete, and the host hears nothing. A new session asks for the account by itself.
       const { state } = this.#session;
       const askAgain = () => this.#session.state === state && this.#askAccount();
       if (typeof state === 'object') setTimeout(this.#session.whileCurrent(askAgain), ACCOUNT_DELAY);
@@ -362,7 +362,7 @@ export class ZUKCore extends ClientRegistry {
     return isPyxAccount(this.#session.account);
   }
 
-  /** The session is replaced by the login that follows. */
+  /** Somebody else signs in. The session stays until his login replaces it. */
   #forgetUser(): void {
     this.#session.account = newAccount();
     this.#addresses.forgetGate();

@@ -145,7 +145,7 @@ test('the failure of a replaced search is not told, and leaves the current one i
   server.reachable = false;
   client.setCurrentSearch('Bo', false, 'old');
   await seconds(0.1);
-  // The transport asks for the old one once more while the new one is running.
+  // The transport sends the old search once more while the new one is running.
   server.reachable = true;
   client.setCurrentSearch('Bo', true, 'new');
   await seconds(6);

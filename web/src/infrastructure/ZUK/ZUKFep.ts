@@ -23,7 +23,7 @@ interface Search {
   readonly requestId: string | undefined;
   /** Its place among the open searches, which gives its id. */
   readonly slot: number;
-  /** Begins it anew. It does so once. */
+  /** Begins the search anew. None for a search that has been begun anew already. */
   readonly beginAnew: (() => void) | undefined;
 }
 
@@ -50,13 +50,13 @@ export class ZUKFep extends SoapClient {
   /** What every search covers and asks for; unknown until the server has told. */
   #directories: SOAPObject[] | undefined;
   #attributes: SOAPObject[] | undefined;
-  /** The latest questions for them that have no answer yet. */
+  /** The questions for directories and attributes that have no answer yet. */
   #questions = new Set<string>();
   #directoryTypes = new Map<string, string>();
   #meanings = new Map<string, string>();
 
   #currentText = '';
-  /** What the server does for it: a search for the same text that has begun anew replaces the one before. */
+  /** The server's search for the current text. When it is begun anew, the new one replaces it. */
   #current: Search | undefined;
   #results: DirectoryEntry[] = [];
   /** True while a search starts or a page of results is handled. */
@@ -78,7 +78,7 @@ export class ZUKFep extends SoapClient {
     hub.add(this.E_COMPLETE);
   }
 
-  /** What can be searched is learnt again at each login. */
+  /** Directories and attributes stay: they are asked for again at each login. */
   forgetUser(): void {
     this.#currentText = '';
     this.#current = undefined;
@@ -177,7 +177,7 @@ export class ZUKFep extends SoapClient {
       else if (status === SOAPProxy.FAILURE || status === 'ERROR_NOT_READY') {
         this.#stop(search);
         this.#free(search);
-        // The one that has taken its place may have the same request id.
+        // A newer search may have the same request id.
         if (search === this.#current) this.#complete(ZUKFep.ERRORINSEARCHNOTCONNECTED, requestId);
       }
     });
@@ -204,7 +204,7 @@ export class ZUKFep extends SoapClient {
     });
   }
 
-  /** The server may have told it already, and would go on behind it. */
+  /** The answer with a page got lost. The server would go on with the next page, so that the search begins anew. */
   #losePage(search: Search): void {
     this.#stop(search);
     if (search !== this.#current || !search.beginAnew) return;

@@ -48,7 +48,7 @@ export class ZUKLocator {
         tags.map((tag) => el('locator:tags', tag)),
       ),
     ];
-    // The server knows this question by the header of the other one.
+    // The server wants the header of the question for the tags here, too.
     this.#ask('getServicesLocation', question, cb, 'getServicesTags');
   }
 

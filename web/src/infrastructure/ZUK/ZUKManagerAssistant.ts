@@ -36,7 +36,7 @@ export class ZUKManagerAssistant extends SoapClient {
     this.#ask('getNotificationContexts', { manager }, list('context', readNotificationContext), callback);
   }
 
-  /** The login may be an assistant's too. */
+  /** `manager` may be the login of an assistant, too. */
   getFilteringLevel(manager: string, callback?: AnsweredErrorFirst<string>): void {
     this.#ask('getFilteringLevel', { manager }, text('filteringLevel'), callback);
   }

@@ -139,7 +139,7 @@ export class ZUKMessaging extends SoapClient {
       name: 'ZukMessaging',
       namespace: '/ruv/ns/2009/10/01/zuk/messagingServiceSchema',
       loginName: true,
-      // These would call the user's phone again, or change messages that have come meanwhile.
+      // Sent twice, these would call the user's phone again, or change messages that have come meanwhile.
       once: ['play', 'record', 'updateMessages', 'deleteAllMessages'],
       changes: { play: 'playback', record: 'playback', pause: 'playback', stop: 'playback', hangup: 'playback' },
     });
@@ -254,7 +254,7 @@ export class ZUKMessaging extends SoapClient {
     });
   }
 
-  /** Without an error and without capabilities the answer couldn't be read. */
+  /** The callback gets neither an error nor capabilities when the answer can't be read. */
   @operation()
   getMessagingCapabilities(cb?: AnsweredErrorFirst<MessagingCapabilities>): void {
     const read = guard(this, 'unserializeCapabilities', readCapabilities);
@@ -321,7 +321,7 @@ export class ZUKMessaging extends SoapClient {
     return this.request('callback', { messageId: id, blocking: 'true' });
   }
 
-  /** Without an id, for all messages held. */
+  /** Without an id the request is for all messages that are held. */
   _getDeleteRequest(id?: string): SOAPRequest | undefined {
     const ids = id ? [id] : this.#pages.ids;
     return this.request(

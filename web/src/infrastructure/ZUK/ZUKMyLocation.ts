@@ -48,7 +48,7 @@ export class ZUKMyLocation extends SoapClient {
     XAB.log(`${action} of user ${this.core?.getUser()}${profile}`);
     this.call(action, content, read, (outcome) => {
       if (outcome.ok) callback(outcome.value);
-      // Inside nothing the reader finds an empty result.
+      // Without an answer the reader gives an empty result.
       else callback(read(undefined), { code: outcome.error.resultCode, comment: outcome.error.comment });
     });
   }

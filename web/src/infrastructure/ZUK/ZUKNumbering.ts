@@ -82,7 +82,7 @@ export class ZUKNumbering extends SoapClient {
     cb: NumberCallback | undefined,
     known?: Numbers,
   ): void {
-    // Without the service too: somebody waits to place a call.
+    // The callback comes even where there is no such service: somebody waits to place a call.
     if (!callee || callee === UNKNOWN_NUMBER || !this.core) {
       cb?.(SOAPProxy.FAILURE, '');
       return;

@@ -59,7 +59,7 @@ export class ZUKRestGroups extends RestClient {
     this.call('POST', '/refresh', nothing, failureOnly(callback), { log });
   }
 
-  /** The mode comes with the group. */
+  /** Gives nothing: over REST the mode comes with the group. */
   getGroupMode(callback?: Answered<string>): void {
     callback?.();
   }

@@ -1,7 +1,7 @@
 import { type ServiceError, valueOrError } from '../outcome';
 import { RestClient } from './restClient';
 
-/** Without servers when the answer is empty. */
+/** `servers` is missing when the answer is empty. */
 interface ServersAnswer {
   servers?: { type: string; subType: string; integrationMode: string }[];
 }

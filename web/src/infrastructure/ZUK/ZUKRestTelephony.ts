@@ -19,7 +19,7 @@ export class ZUKRestTelephony extends RestClient {
   #stateUrl = '';
   #devicesUrl = '';
 
-  /** The calls' address. */
+  /** Takes the address below which the calls are found. */
   setUpTelephony(url: string): void {
     this.setUp(url);
   }
@@ -108,7 +108,7 @@ export class ZUKRestTelephony extends RestClient {
     this.#post(address`/${callRef}/deviceLegs/${deviceId}`, { otherDeviceId });
   }
 
-  /** Tells its success too: the next digits mustn't overtake these. */
+  /** The callback comes after a success, too: the next digits mustn't overtake these. */
   sendDTMF(callRef: string, deviceId: string, digits: string, callback?: Finished): void {
     const body = { deviceId, number: digits };
     this.call('POST', address`/${callRef}/sendDtmf`, nothing, errorFirst(callback), { body });
@@ -148,7 +148,7 @@ export class ZUKRestTelephony extends RestClient {
     );
   }
 
-  /** The answer is passed on as it comes. */
+  /** The callback gets the answer as it comes, and nothing after a failure. */
   getCallbackRequests(callback?: (requests: unknown) => void): void {
     this.call(
       'GET',

@@ -35,7 +35,7 @@ export class ZUKRoutingManagement extends SoapClient {
       namespace: '/ruv/ns/2011/10/03/zuk/routingManagementServiceSchema',
       loginName: true,
       errorTexts: ['cause', 'destinationType'],
-      // These would make a second profile, or delete those made meanwhile.
+      // Sent twice, these would make a second profile, or delete those made meanwhile.
       once: ['createProfile', 'deleteAllProfiles'],
       changes: {
         applyProfileRoutes: { currentDeviceId: true, presentationRoute: true, forwardRoute: true },
@@ -133,7 +133,7 @@ export class ZUKRoutingManagement extends SoapClient {
     this.#ask('getCapabilities', [], readCapabilities, handOverCapabilities(cb));
   }
 
-  /** Only newer servers know of this one and the next. */
+  /** Gives nothing, as the next operation does: only newer servers can tell, over REST. */
   getPersonalComputerMode(cb?: Answered<string>): void {
     cb?.();
   }

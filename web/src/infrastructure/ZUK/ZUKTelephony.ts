@@ -58,7 +58,7 @@ export class ZUKTelephony extends SoapClient {
   static USE_TELEPHONY_STATE = false;
 
   readonly E_UPDATED = 'ZUKTelephony.calls_updated';
-  /** Milliseconds from an answer with calls to the next reason to ask. */
+  /** Milliseconds after which known calls count as changed, and are asked for again. */
   readonly REFRESH_TIME = 20_000;
 
   readonly #callsState: CallsState = { calls: [] };
@@ -68,7 +68,7 @@ export class ZUKTelephony extends SoapClient {
     super({
       name: 'ZukTelephony',
       namespace: (version) => `/ruv/ns/${version === '7.1' ? '2011/12/01' : '2009/10/01'}/zuk/telephonyServiceSchema`,
-      // These would call somebody twice, undo themselves, or do the same to what has come since.
+      // Sent twice, these would call somebody again, undo themselves, or do the same to what has come since.
       once: ['makeCall', 'addParticipant', 'pickup', 'alternate', 'sendDtmf', 'putOutOfService'],
       changes: {
         hold: 'held calls',
@@ -286,8 +286,8 @@ export class ZUKTelephony extends SoapClient {
 }
 
 /**
- * Whether somebody is in a call is one thing: whoever is called in again mustn't be dropped by an earlier request. He may be
- * called by another form of his number, which has the same end.
+ * Adding and dropping somebody change the same thing: whoever is called in again mustn't be dropped by an earlier request. The
+ * two may name him by different forms of his number, which have the same end.
  */
 function partyOf(callRef: string, number: string): ActionOptions {
   const end = /\d{4}$/.exec(number.replaceAll(' ', ''))?.[0] ?? number;

@@ -32,7 +32,7 @@ interface Coverage {
   readonly ids: ReadonlySet<string>;
 }
 
-/** Nothing where the answer can't be read in full. One that is cut at its limit covers only the time of its records. */
+/** Nothing where the answer can't be read in full. An answer that is cut at its limit covers only the time of its records. */
 function coverageOf(answer: unknown, { afterDate, limit }: HistoryQuery): Coverage | undefined {
   const named = member<ComHistoryRecord[]>('comHistoryRecords')(answer);
   if (!Array.isArray(named) || !named.every(member('recordId'))) return undefined;
@@ -56,7 +56,7 @@ export class ZUKUnifiedComLogs extends RestClient {
   readonly #loading = new Undertaking();
   /** Whoever was given the list may keep it: deletions and acknowledgements change it in place. */
   #comLogs: HistoryRecord[] = [];
-  /** Of the last load. Nothing once it has failed, or another one has begun. */
+  /** What the last load proves; nothing once that has failed, or another one has begun. */
   #coverage: Coverage | undefined;
 
   addEvents(hub: Hub): void {

@@ -47,7 +47,7 @@ export class ZUKUserProfile extends SoapClient {
     this.#read('getProfile', 'attribute', callback);
   }
 
-  /** Whatever can't be changed is left out. */
+  /** What can't be changed isn't sent. */
   updateProfile(
     profile: Readonly<Record<string, string>>,
     callback?: (error: ServiceError | undefined, requestId: string | undefined) => void,

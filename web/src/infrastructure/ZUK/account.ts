@@ -11,11 +11,11 @@ export interface Device {
   state?: string;
 }
 
-/** The signed-in user, as the web services know him. A pushed account tells nothing of his session: null stands there. */
+/** The signed-in user, as the web services know him. In a pushed account what belongs to his session is null. */
 export interface Account {
   username?: string;
   pwd?: string | null;
-  /** None without a session, 0 while a login is due. */
+  /** The session's id: none without a session, 0 while a login is due. */
   sid?: string | 0 | null;
   /** The session that a single sign-on started from. */
   kerberosSessionId?: string | null;
@@ -103,12 +103,12 @@ export function newAccount(): Account {
   };
 }
 
-/** Whether the phone is on a PYX call server. */
+/** Whether the user's exchange is a PYX. */
 export function isPyxAccount({ userType }: { userType?: string }): boolean {
   return userType === 'PYX' || userType === 'PYX_FLEXOFFICE';
 }
 
-/** Takes the account information over. New devices are added to the known ones, and mail addresses each time again. */
+/** Takes the account information over. Known devices aren't added again, but mail addresses are. */
 export function readAccount(account: Account, document: XmlDocument | undefined): void {
   Object.assign(account, readDetails(document));
   if (account.kerberosSessionId) account.username = account.loginName;

@@ -21,9 +21,9 @@ export const PAGE = './';
 
 /** The servers' addresses, as the login gave them and as discovery found them. */
 export class Addresses {
-  /** The private server. */
+  /** The company's own address, as the login names it. Empty where the server itself has delivered the page. */
   server = '';
-  /** The public server with the credentials of its gate. */
+  /** The gate with its credentials, and how far the way through it has got. */
   public = { server: '', username: '', pwd: '', request: '' as PublicStage };
   /** Where discovery starts. */
   baseUrl = PAGE;
@@ -35,10 +35,10 @@ export class Addresses {
   isRemoteWorker = false;
   /** The host names that discovery found. */
   readonly hosts = new Set<string>();
-  /** All names that this server has been started under, inside and outside the company. */
+  /** All names under which the server has been looked for, inside and outside the company. */
   readonly #names = new Set<string>();
 
-  /** The servers that a new start names. True when they are others than before: what was found there is forgotten. */
+  /** Takes the addresses that a new search names. True when they are another server's: what was found before is forgotten. */
   startWith(address?: string, gate?: Partial<PublicInfo>): boolean {
     const server = nameOf(address);
     const isOther = this.#names.size > 0 && !this.#names.has(server);
@@ -46,7 +46,7 @@ export class Addresses {
     this.#names.add(server);
     this.server = server;
     if (gate) {
-      // The host passes on what its user has filled in.
+      // What its user hasn't filled in the host leaves out.
       const { username, password } = gate;
       this.public = { server: nameOf(gate.server), username: username ?? '', pwd: password ?? '', request: '' };
       this.#names.add(this.public.server);
@@ -63,7 +63,7 @@ export class Addresses {
     return one === other || (this.#names.has(one) && this.#names.has(other));
   }
 
-  /** Each user has his own way through the gate. */
+  /** The gate's credentials belong to one user: the next one brings his own. */
   forgetGate(): void {
     this.public = { server: '', username: '', pwd: '', request: '' };
   }
@@ -102,7 +102,7 @@ export class Addresses {
     const page = platform().page.address;
     const target = resolve(url, page);
     if (!target) return false;
-    // A page that comes from the company speaks with it the way that it has come.
+    // A page that the server has delivered asks the server the same way, also without https.
     if (this.baseUrl === PAGE && target.origin === new URL(page).origin) return true;
     const { protocol, hostname } = target;
     const servers = [this.server, this.public.server].map((server) => hostOf(secure(server)));
@@ -110,7 +110,7 @@ export class Addresses {
   }
 }
 
-/** One server has one name, however it was typed: names are compared with those in addresses. */
+/** The server's name as it stands in URLs, however the user has typed it: names are compared. */
 function nameOf(address: string | null | undefined): string {
   return (address ?? '')
     .trim()

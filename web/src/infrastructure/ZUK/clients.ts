@@ -25,7 +25,7 @@ import { ZUKUserProfile } from './ZUKUserProfile';
 
 /**
  * The clients of the web services, in the order in which the core builds them. Each key makes an accessor of the core:
- * `ApiFwk` is reached with `getApiFwk()`. The tables below tell how its service is found.
+ * `ApiFwk` is reached with `getApiFwk()`. The tables below tell how each client's service is found.
  */
 const CLIENTS = {
   ApiFwk: ZUKApiFwk,
@@ -60,7 +60,7 @@ interface ServiceClient {
   init?(core: ZUKCore): void;
   /** Discovery has found the service. */
   setUp?(url: string, core: ZUKCore, version: string): void;
-  /** The service is another server's from now on. */
+  /** Another server is in use: the client sends nothing more to the former one. */
   tearDown?(): void;
   /** False until discovery has found the service; the core doesn't hand the client out before. */
   isSetup?(): boolean;
@@ -116,7 +116,7 @@ interface Service {
   /** The service as the locator names it. */
   readonly tag: string;
   readonly client?: keyof Clients;
-  /** The version that the client speaks, or that it speaks from each version of the server's API on. */
+  /** The version of the service that the client speaks. A list tells from which version of the server's API on it speaks each. */
   readonly version?: string | readonly (readonly [api: string, version: string])[];
 }
 
@@ -173,6 +173,6 @@ export const REST_SERVICES: readonly RestService[] = [
   { name: 'Devices', setUp: (core, url) => core.getRestTelephony().setUpTelephonyDevices(url) },
   { name: 'Supervision', setUp: (core, url) => core.getGroupsRest().setUp(url) },
   { name: 'Users', setUp: (core, url) => core.getRestUserInfo().setUp(url) },
-  // Always at the same place.
+  // The REST locator doesn't name this service: its address is always the same.
   { setUp: (core, url) => core.getRestServers().setUp(url) },
 ];

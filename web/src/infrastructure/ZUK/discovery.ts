@@ -67,7 +67,7 @@ export class Discovery {
   readonly logName = 'ZUKCore';
   /** The highest version of a service that the server has announced. */
   apiVersion = LOWEST_API;
-  /** The service that has told that version. */
+  /** The service that was announced in the version `apiVersion`. */
   #newestService = '';
   /** Known from API 8.1 on. */
   serverInfo: ServerInfo | undefined;
@@ -80,7 +80,7 @@ export class Discovery {
   readonly #reachability: Reachability;
   readonly #locator = new ZUKLocator();
   readonly #silence: Silence;
-  /** The locator's answers that may still come, after which a failure is reported. */
+  /** How many answers of the locator may still come. Only the last one's failure is reported. */
   #awaited = 0;
 
   constructor(core: ZUKCore, session: Session, addresses: Addresses, keepAlive: KeepAlive, reachability: Reachability) {
@@ -176,7 +176,7 @@ export class Discovery {
       this.#askTags(gate);
     } else if (gate.request === 'PublicAddressLocatorWithCredential' && locked) {
       this.#debug('getServicesTags: Your remote credentials could not be authenticated');
-      // Without the document, whose code would stand in place of the name: hosts know wrong credentials by that.
+      // The document's code would take the place of this name, by which hosts know that the gate's credentials are wrong.
       this.processServicesError('PUBLIC_LOCATOR_SERVICE_TAGS', undefined, detail);
     } else this.processServicesError('REMOTE_LOCATOR_SERVICE_TAGS', document, detail);
   }
@@ -207,7 +207,7 @@ export class Discovery {
     else found();
   }
 
-  /** An answer without the service that has told the known version is incomplete, and says nothing of that. */
+  /** Whether the server offers lower versions than before. An incomplete answer, without the newest service, proves nothing. */
   #isUpdateTakenBack(locations: readonly ReturnType<typeof readLocation>[]): boolean {
     const isNamed = locations.some(
       ({ serviceName, serviceVersion }) => serviceName === this.#newestService && serviceVersion,

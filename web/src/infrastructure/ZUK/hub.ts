@@ -15,7 +15,7 @@ export interface Topics {
   'ZUK.login_pwd_change': { code: string };
   'ZUK.service_unavailable': Notice;
   'ZUK.disconnect': Notice;
-  /** Whoever listens calls `cb`. */
+  /** `cb` is the callback of whoever has logged out: the listener calls it. */
   'ZUK.logout': Partial<Notice> & { cb?: () => void };
   'ZUK.rest_locators_load_failed': { resultCode?: string; comment?: string };
 }

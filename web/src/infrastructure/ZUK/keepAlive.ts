@@ -24,7 +24,7 @@ const RECONNECTED_TIMEOUT = 150_000;
 const REFUSED = 'ERROR_AUTHENTICATION_FAILED';
 export const PASSWORD_TO_CHANGE = 'SUCCESS_PWD_TO_CHANGE';
 const KEEP_ALIVE = 'restartSessionTimer';
-/** While so many wait for their answers another one would learn no more. */
+/** While so many keep-alives wait for their answers another one would learn no more. */
 const MOST_WAITING = 2;
 
 /** Holds the session with the web services open, and replaces a lost one. */
@@ -47,7 +47,7 @@ export class KeepAlive {
   #lastAnswer = Date.now();
   /** The keep-alives without an answer yet. */
   readonly #waiting = new Set<SoapCallback>();
-  /** A service has refused a session, and got a new one. It may know none. */
+  /** The session has been replaced because a service refused it. That service may refuse each session. */
   #hasRenewed = false;
 
   constructor(
@@ -85,7 +85,7 @@ export class KeepAlive {
     else this.#timer._clearInterval('breakAndDoNotRestartKeepAlive');
   }
 
-  /** The phone has changed its network: what was sent before belongs to another one, and holds up nothing in this one. */
+  /** The phone has changed its network: what was sent before has gone into the former one, and holds nothing up. */
   onNetworkChange(): void {
     this.#waiting.clear();
     this.#reachability.forgetSilence();
@@ -163,7 +163,10 @@ export class KeepAlive {
     return undefined;
   }
 
-  /** The server has ended the session of which it has heard nothing for so long: a phone in a pocket stops the page's timers. */
+  /**
+   * Counts the session as lost when nothing has been answered for as long as the server keeps an idle one. That happens in a
+   * pocket: a phone that sleeps stops the page's timers, and no keep-alive goes out.
+   */
   expireSession(): void {
     const isOver = typeof this.#session.state === 'object' && Date.now() - this.#lastAnswer > SESSION_TIMER * 1000;
     if (isOver) this.#session.set('due');
@@ -203,7 +206,7 @@ export class KeepAlive {
     this.#info(`onKeepAliveResult : re-connection is done with sessionId=${id}`);
     SOAPProxy.setAjaxRequestsTimeout(RECONNECTED_TIMEOUT);
     this.arm();
-    // The former session may have been lost before the account got through. The login is complete with it only.
+    // The former session may have been lost before the account was read. Without the account the login isn't complete.
     if (this.#session.account.loginName === undefined) this.#askAccount();
     else this.#session.hub.send('ZUK.ready', { code: 'RECONNECT', comment: 'ZUK reconnection after link breakdown' });
     return true;
@@ -236,7 +239,7 @@ export class KeepAlive {
     }
   }
 
-  /** The server opens one even for somebody who has to change his password first. */
+  /** The server opens a session even for somebody who has to change his password first. */
   #closeSession(id: string): void {
     if (!id) return;
     this.#session.set({ id });
@@ -254,12 +257,12 @@ export class KeepAlive {
   onError(code: string, errorText: string, answer: HttpAnswer | undefined, request: SOAPRequest): void {
     this.#debug(`Houston we have a problem: ${code}${errorText && ` - ${errorText}`}`);
     const { hub, state, sid } = this.#session;
-    // A session that is known to be lost has been announced, and a late answer may tell of a former one.
+    // The loss of a session is announced once, and a late answer may speak of a former session.
     const isLost = typeof state === 'object' && request.isOfSession(state.id);
     if (isLost && isSessionUnknown({ resultCode: code, comment: errorText })) {
       if (request.action !== KEEP_ALIVE) {
         if (this.#hasRenewed && this.#allowed) {
-          // Its refusal, which comes here too, tells that the session has gone for all of them.
+          // Perhaps only that service refuses it. If this keep-alive is refused too, which `onError` hears, the session is lost.
           this.#framework().restartSessionTimer(state.id, undefined, true);
           return;
         }

@@ -14,7 +14,7 @@ interface PageCacheOptions {
 /** A page as it is held now. */
 export interface Page<T> {
   datas: T[];
-  /** It was fresh when it was asked for. */
+  /** The page was fresh when it was asked for. */
   uptodate: boolean;
 }
 
@@ -23,7 +23,7 @@ export class PageCache<T extends { id?: string }> {
   /** Records in a page. */
   size = 20;
   readonly #options: PageCacheOptions;
-  /** At their positions in the server's list; what was never read is a hole. */
+  /** The records at their positions in the server's list. Where none has been read is a hole. */
   #records: T[] = [];
   #times = new Map<number, number>();
 

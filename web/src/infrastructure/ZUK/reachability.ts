@@ -34,7 +34,7 @@ export class Reachability {
     this.#timer.setLogger(logger, this.logCategory);
   }
 
-  /** A keep-alive waits for its answer: a phone that changes its network may hear nothing for minutes. Returns what ends that. */
+  /** A keep-alive waits for its answer: a phone that changes its network may hear nothing for minutes. Returns what ends this. */
   watchSilence(): () => void {
     return this.#silence.watch(this.#addresses.isRemoteWorker ? 'gate' : 'company', PATIENCE, () =>
       this.#leaveAddress(),
@@ -66,7 +66,8 @@ export class Reachability {
   #switchBetweenServers(mayBeLost: boolean): void {
     const { server, public: gate, serverURL, isRemoteWorker } = this.#addresses;
     this.#debug(`switchBetweenServers() : isRemoteWorker : ${isRemoteWorker}, serverURL : ${serverURL}`);
-    // The address in use may be called otherwise than the user has typed it. One address for both is asked both ways.
+    // The address in use may be called otherwise than the user has typed it. Where both are one, it is asked with and
+    // without the gate's credentials.
     const isOne = server === gate.server;
     const leaveUnless = this.#session.whileCurrent((isInUseThere: boolean) => isInUseThere || this.#leaveAddress());
     const answered = this.#session.whileCurrent((isThere: boolean) => {
@@ -95,7 +96,7 @@ export class Reachability {
     this.#timer._clearInterval();
   }
 
-  /** Asks at the gate too: the phone may have been started anywhere. */
+  /** Asks at the gate, too: the user may be outside the company. */
   @operation()
   doTestReachableServerApi(): void {
     const { baseUrl, public: gate } = this.#addresses;

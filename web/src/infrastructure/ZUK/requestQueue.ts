@@ -18,9 +18,9 @@ export interface WebFailure {
 /** One HTTP request and what becomes of its answer. The two handlers don't throw. */
 export interface WebRequest<T = unknown> {
   readonly http: HttpRequest;
-  /** Nothing but its own time-out cancels it. A slow one holds no slot. */
+  /** Nothing but its own time-out cancels the request. Once it is slow it holds no slot. */
   readonly lasting?: boolean;
-  /** What is sent when it is due to be sent again; nothing when it mustn't be. Unless given, the same. */
+  /** Gives what is sent when the request is repeated, or nothing when it mustn't be. Unless given, the same is sent again. */
   readonly repeated?: () => HttpRequest | undefined;
   /** Reads the body of a successful answer. When it throws, the request has failed. */
   read(answer: HttpAnswer): T;
@@ -38,9 +38,9 @@ interface QueuePolicy {
 }
 
 interface Queued {
-  /** For the log: ids come again. */
+  /** For the log only: after 200 requests the ids begin anew. */
   readonly id: number;
-  /** Grows from one to the next. */
+  /** Grows from each request to the next. */
   readonly order: number;
   readonly request: WebRequest;
   readonly service: string | undefined;
@@ -48,7 +48,7 @@ interface Queued {
   /** Nobody waits for its answer. */
   readonly isUnhurried: boolean;
   startTime: number;
-  /** It holds its slot for longer than usual. */
+  /** The request waits longer than usual for its answer. */
   isSlow: boolean;
   answered: boolean;
   call?: HttpCall;
@@ -56,7 +56,7 @@ interface Queued {
 }
 
 const MAX_REQUEST_PENDING = 3;
-/** One slot is always free for whoever waits. */
+/** Requests for which nobody waits leave one slot free. */
 const MAX_UNHURRIED = MAX_REQUEST_PENDING - 1;
 const MAX_DELAY = 5;
 const LAST_ID = 200;
@@ -92,12 +92,12 @@ function deliver<T>(request: WebRequest<T>, answer: HttpAnswer): string {
  */
 export class CWebRequestQueue {
   readonly #policy: QueuePolicy;
-  /** Those that somebody waits for, and the others. Both in their order. */
+  /** The requests that haven't left yet: those whose answers somebody waits for, and the others. Both in their order. */
   #hurried: Queued[] = [];
   #unhurried: Queued[] = [];
-  /** Each holds one of the slots, but for slow lasting ones. */
+  /** The requests on their way. Each holds a slot, but for slow lasting ones. */
   readonly #running = new Set<Queued>();
-  /** Those that wait to be sent again. */
+  /** The failed requests that wait to be sent again. */
   readonly #retries = new Map<Queued, timerObj>();
   #count = 0;
   #timeout = 80;

@@ -8,7 +8,7 @@ import type { ZUKCore } from './ZUKCore';
 
 /** What the log tells of an operation. */
 export interface RestLog {
-  /** Before the request leaves. */
+  /** The lines before the request leaves. */
   readonly request: readonly string[];
   /** The name for the handler of a success; without one a success isn't logged. */
   readonly success?: string;
@@ -35,8 +35,8 @@ interface RestOptions {
 
 /**
  * The client of one REST service. Its operations ask with `call` and put the outcome into the order of arguments that
- * their own callers know. While the base address isn't known nothing is sent and nobody is called back, nor is a former
- * user.
+ * their own callers know. While the base address isn't known nothing is sent and nobody is called back. A former user isn't
+ * called back either.
  */
 export abstract class RestClient {
   readonly logCategory = logger.Category.zukProtocol;
@@ -89,7 +89,7 @@ export abstract class RestClient {
 /** An address made of a template: no value can add a segment or a parameter to it, or take a segment away. */
 export function address(texts: TemplateStringsArray, ...values: (string | number)[]): string {
   const made = String.raw({ raw: texts }, ...values.map(encode));
-  // An empty segment means everything instead of one thing, and no encoding keeps dots from being steps.
+  // With an empty segment the address names all things in place of one, and dots lead elsewhere even when they are encoded.
   if (/\/\.{0,2}(?=[/?]|$)/.test(made)) throw new Error(`${made} is no address`);
   return made;
 }

@@ -33,7 +33,7 @@ const HOST_ROUTE = {
 const UNKNOWN = { type: 'UNKNOWN' };
 const BUSY = { overflowType: 'BUSY', destination: [UNKNOWN] };
 const NOWHERE = { destination: [] };
-/** Hosts have no other word for it. */
+/** Hosts give null where they have no value. */
 const ABSENT = null as unknown as undefined;
 
 const SOAP_DESK =
@@ -118,7 +118,7 @@ test('each REST request has the address and the body of its operation', async ()
   for (const [ask] of requests) ask();
   await seconds(1);
   expect(restAsked()).toEqual(requests.flatMap(([, ...sent]) => sent));
-  // One without a callback, three that can't be asked, and one with nothing to ask.
+  // Five don't call back: one has no callback, three can't be asked, and one has nothing to ask.
   expect(calls).toHaveLength(requests.length - 5 + 1);
   expect(company.host.log.join()).toMatch(/!!! CATCH ERROR in ZUKRestRouting::setOverflowRoutes : /);
 });

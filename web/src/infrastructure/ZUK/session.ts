@@ -24,7 +24,7 @@ interface Login {
 
 export const GIVEN_UP: ServiceError = { resultCode: SOAPProxy.CANCELED, comment: 'The login has been given up' };
 
-/** Milliseconds for which a logout is waited for: the server may be out of reach, and another address of it in reach. */
+/** Milliseconds for which a logout is waited for: the next login may find the server at its other address. */
 const LONGEST_LOGOUT = 10_000;
 
 /** The session with the web services, and the account that it belongs to. */
@@ -65,7 +65,7 @@ export class Session extends Undertaking {
   override begin(): void {
     const afterLogout = this.#afterLogout;
     this.#afterLogout = undefined;
-    // First, since what it begins counts no more either.
+    // The callback comes first, since what it begins counts no more either.
     if (afterLogout) guard(this, 'stop', afterLogout)();
     this.#outdate();
   }
@@ -87,7 +87,7 @@ export class Session extends Undertaking {
 
   /** Logs in with what the account holds. An earlier login under way is given up. */
   logIn(handle: SoapCallback, keepAlive: boolean, ...waiting: AfterLogin[]): void {
-    /** How often it has been sent. The first success counts, or the last failure. */
+    /** How often the login has been sent. The first success counts, or the last failure. */
     let count = 0;
     const send = () => {
       const number = ++count;
@@ -102,7 +102,7 @@ export class Session extends Undertaking {
       if (kerberosSessionId) this.#framework().openFrameworkSession(kerberosSessionId, answered, keepAlive);
       else this.#framework().login(username, pwd ?? '', answered, keepAlive);
     };
-    // Everybody waits for it, whoever has come first.
+    // All requests wait for the login, also where an unhurried one has caused it.
     const login: Login = { waiting, send: () => unhurried(send, false) };
     const former = this.#login;
     this.#login = login;
@@ -110,7 +110,7 @@ export class Session extends Undertaking {
     if (!this.account.kerberosSessionId) {
       this.hub.send('ZUK.login_in_progress', { code: 'LOGIN_IN_PROGRESS', comment: 'ZUK connection started.' });
     }
-    // Whoever has heard of it may have logged out.
+    // Whoever has heard "ZUK.login_in_progress" may have logged out.
     if (this.#login === login) login.send();
   }
 
@@ -125,7 +125,7 @@ export class Session extends Undertaking {
     return this.#login !== undefined;
   }
 
-  /** "ZUK.logout" tells of the end, and brings the callback. When something else begins before, that only is called. */
+  /** "ZUK.logout" tells of the end, and brings the callback. When something else begins before, only the callback comes. */
   logOut(callback?: () => void): void {
     this.#afterLogout = callback;
     const end = guard(this, 'ZUKStop', this.#end);
@@ -158,7 +158,7 @@ export class Session extends Undertaking {
     const login = this.#login;
     const former = this.sid;
     this.#login = undefined;
-    // Those who hear that their request is cancelled may log out at once, or log in.
+    // The state changes first: whoever hears that his request is cancelled may log in or out at once.
     this.#keep(state);
     if (cancels) {
       logger.debug(this.logCategory, `setUSER_INFOS : cancel the requests that were made for the session ${former}`);

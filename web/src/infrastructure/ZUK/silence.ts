@@ -7,7 +7,7 @@ import { Undertaking } from '../undertaking';
 import { type Addresses, secure } from './addresses';
 import type { Session } from './session';
 
-/** Milliseconds: as long as a question may take. A busy server works through each ping, waited for or not. */
+/** Milliseconds for a ping, as many as a question has: a busy server works through each ping, even one that was given up. */
 const PING_TIMEOUT = 170_000;
 /** Seconds that the silent address has left once the other one has answered. */
 const GRACE = 1;
@@ -26,14 +26,14 @@ export class Silence extends Undertaking {
   readonly #addresses: Addresses;
   readonly #repeatsAll: boolean;
   readonly #timer = new timerObj('silenceTimer');
-  /** What is asked because of the silence. */
+  /** The pings that this silence has brought. */
   readonly #asking = new Undertaking();
   /** When the silence began; none while there is none. */
   #start: number | undefined;
-  /** How many seconds the last one lasted. */
+  /** How many seconds the last silence lasted. */
   #lasted = 0;
 
-  /** Only a ping that has failed is repeated, or each one, where a lost one would cost minutes. */
+  /** A ping is repeated once it has failed. With `repeatsAll` one that still waits is, too: a lost one would cost minutes. */
   constructor(session: Session, addresses: Addresses, repeatsAll = false) {
     super();
     this.#session = session;
@@ -43,7 +43,7 @@ export class Silence extends Undertaking {
   }
 
   /**
-   * A question has gone to an address that may stay silent. It is pinged after so many seconds, and not before the silence has
+   * A question has gone to an address that may stay silent. It is pinged after `patience` seconds, but not before the silence has
    * lasted twice as long as the last one; when it answers it is waited for. After twice that time the other address is pinged
    * too, and taken if the silent one, which is pinged once more, doesn't answer either.
    * Returns what ends the silence. It may have begun with an earlier question.
@@ -70,7 +70,7 @@ export class Silence extends Undertaking {
     this.#lasted = 0;
   }
 
-  /** Asks after so many seconds, and each time after twice as many. */
+  /** Pings after so many seconds, and again whenever the silence has lasted twice as long. */
   #askFrom(first: number, silent: Address, take: () => void): void {
     let due = new Set([silent]);
     const takeOther = () => {
@@ -98,7 +98,7 @@ export class Silence extends Undertaking {
     this.#timer._clearTimeout();
   }
 
-  /** Takes the place of what was planned before. */
+  /** Plans the step in place of what was planned before. */
   #later(seconds: number, step: () => void): void {
     this.#timer._setTimeout(this.#whileAsking(step), seconds);
   }
@@ -109,7 +109,7 @@ export class Silence extends Undertaking {
 }
 
 /**
- * Asks whether the server is there, for so many milliseconds. Nobody but the gate gets its credentials. It goes without
+ * Asks whether the server is there, for so many milliseconds. Nobody but the gate gets its credentials. A ping goes without
  * cookies, since a web view has connections of their own for that: six requests that hang don't hold it up.
  */
 export function ping(
@@ -125,7 +125,7 @@ export function ping(
     platform().http.send({ method: 'GET', url, headers, apart, timeout }, ({ status, text, failure }: HttpAnswer) => {
       logger.debug(logger.Category.zukCore, `The ping of ${url} has got the status ${status} : ${text}`);
       const isThere = status >= 200 && status < 300 && holdsServerInfo(text);
-      // The server may want a cookie or a certificate.
+      // The server may want a cookie or a certificate, which don't go with such a request.
       if (!isThere && apart && failure !== 'timeout') send(false);
       else answered(isThere);
     });

@@ -25,7 +25,7 @@ interface SoapService {
   readonly namespace: string | ((version?: string, core?: ZUKCore) => string);
   /** The requests name the user too. */
   readonly loginName?: boolean;
-  /** The session core decides whose answers count. Those of any other service come to the user who has asked. */
+  /** Answers come even when another user has signed in meanwhile: the session core decides which of them count. */
   readonly answersAnybody?: boolean;
   /** What stands behind the action in the body's name: "Request" unless given. */
   readonly ending?: string;
@@ -81,7 +81,7 @@ export abstract class SoapClient {
     this.namespace = this.#chooseNamespace(version, core);
   }
 
-  /** Whatever it still has in mind is no longer sent. */
+  /** The client sends nothing more, not even what it has planned. */
   tearDown(): void {
     this.core = undefined;
   }
@@ -106,7 +106,7 @@ export abstract class SoapClient {
     this.send(action, content, done && callback, options);
   }
 
-  /** The same with the transport's own callback. */
+  /** Like `call`, but the callback gets what the transport gives. */
   protected send(action: string, content: XmlContent, callback?: SoapCallback, options?: ActionOptions): void {
     const { answersAnybody, once, changes } = this.#service;
     const answered = callback && !answersAnybody ? this.core?.user.whileCurrent(callback) : callback;
@@ -114,7 +114,7 @@ export abstract class SoapClient {
     SOAPProxy.sendRequest(this.url, this.request(action, content, options), answered, { ...repeating, ...options });
   }
 
-  /** The request alone; none before the first set-up. */
+  /** Makes a request without sending it; none before the first set-up. */
   protected request(action: string, content: XmlContent, options: ActionOptions = {}): SOAPRequest | undefined {
     const { loginName = this.#service.loginName, soapAction = action, prefixes = {} } = options;
     const { ending = 'Request' } = this.#service;

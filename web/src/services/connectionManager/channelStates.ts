@@ -20,7 +20,7 @@ export const ZukConnectionStateType = {
 } as const;
 export type ZukConnectionState = keyof typeof ZukConnectionStateType;
 
-/** Where each state leads by what the servers do. Whoever has not been signed in is not signed in again. */
+/** What may follow each state when the servers answer or fail. Whoever hasn't been signed in isn't signed in again. */
 export const ZUK_NEXT: Next<ZukConnectionState> = {
   disconnected: ['locatorsreceived'],
   locatorsreceived: ['loggedin'],
@@ -53,12 +53,12 @@ export class Channel<S extends string> {
     return this.#state;
   }
 
-  /** Begins or ends something, from wherever the channel is. */
+  /** Takes a state that may follow any other, since something begins or ends. */
   begin(state: S): void {
     this.#state = state;
   }
 
-  /** Goes on from the present state, or stays in it. False when the other can't follow: nothing changes then. */
+  /** Goes on from the present state, or stays in it. False when the new state can't follow: nothing changes then. */
   enter(state: S): boolean {
     const follows = state === this.#state || this.#next[this.#state].includes(state);
     if (follows) this.#state = state;

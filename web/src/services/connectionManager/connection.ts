@@ -88,7 +88,7 @@ export class Connection extends Undertaking {
     this.sessionServer.beginAnew();
   }
 
-  /** Whoever has logged out says who he is before he is signed in again. */
+  /** False after a logout: the password is forgotten, and nobody is signed in until the host calls a login. */
   isAnybodyToLogIn(): boolean {
     const { loginParams } = this.manager;
     const isKnown = 'password' in loginParams || 'kerberosSessionId' in loginParams;
@@ -119,14 +119,14 @@ export class Connection extends Undertaking {
     this.handler('login', () => this.tables.name(server, username), 'login')();
   }
 
-  /** Chooses the user's language. Nothing depends on it yet. */
+  /** Writes the user's language into the log. */
   setLanguage(): void {
     const account = this.library.zukProtocol.getZUKUserInfos()?.lang?.slice(0, 2);
     const language = getParam('lang') || account || (this.traits.defaultLanguage ?? '');
     logger.info(logger.Category.connectMgr, `language : ${language}`);
   }
 
-  /** Sends an event with its one record, from which keys without a value are left out. Comments may quote a session's id. */
+  /** Sends an event with its one record, without undefined members. Secrets are masked: a comment may quote a session's id. */
   send<K extends keyof ConnectionEvents>(event: K, ...payload: Payload<K>): void {
     const args = payload.map((record) => maskData(present(record as object)));
     const tell = () => {

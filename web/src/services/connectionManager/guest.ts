@@ -42,7 +42,7 @@ export class JoiningAsGuest extends ManagerPart<CQORConnectMgr> {
     rules.load(this.#connection.handler('joinConfUsingAccessCode', joinByPhone, 'joinConfUsingAccessCode'));
   }
 
-  /** He comes the way that the phone is on: through the gate, where it is outside the company. */
+  /** The guest comes the way that the phone is on: through the gate, where it is outside the company. */
   #takeGuest(): void {
     const { server } = this.#connection.library;
     const [isOutside, gate] = [server.getRemoteWorker(), server.getpublicInfo()];

@@ -5,7 +5,7 @@ import { ManagerPart } from '../managerParts';
 import type { CQORConnectMgr } from '.';
 import { isLoggingInAgain } from './channelStates';
 
-/** Seconds. */
+/** Seconds from a change of the phone's network until both channels are tried. */
 const NETWORK_CHECK_DELAY = 6;
 
 /** Keeps the connection, as the host wishes it. */
@@ -14,7 +14,7 @@ export class KeepingConnected extends ManagerPart<CQORConnectMgr> {
 
   @operation({ report: 'record' })
   enableKeepAlive(): void {
-    // A session that was lost meanwhile waits for this.
+    // A session that was lost while the keep-alive was off is only replaced now.
     if (!this.#connection.isKeepAliveOff && this.#refusesKeepAlive('enable')) return;
     this.#connection.isKeepAliveOff = false;
     this.#connection.sessionServer.resume();

@@ -14,7 +14,7 @@ export interface Who {
 export class LastLogin {
   readonly #library: CCoreLibrary;
   #server = '';
-  /** The login names that he is known by, and his Kerberos names. Nobody knows a guest. */
+  /** The login names that he is known by, and his Kerberos names. A guest has neither. */
   readonly #names = new Set<string>();
   readonly #kerberosNames = new Set<string>();
 

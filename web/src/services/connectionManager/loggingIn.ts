@@ -83,7 +83,7 @@ export class LoggingIn extends ManagerPart<CQORConnectMgr> {
     this.#connection.begin();
     const isRestart = zuk.enter('reconnecting');
     const find = this.#connection.whileCurrent(() => {
-      // The stop has ended the channel.
+      // The former session's end has left the channel logged out.
       if (isRestart) zuk.begin('reconnecting');
       webServices.findServers(server, publicInfo, isReconnect);
     });
@@ -122,7 +122,7 @@ export class LoggingIn extends ManagerPart<CQORConnectMgr> {
     this.#startOnStoredData(username, true);
   }
 
-  /** The same after a single sign-on, whose user may be known from an earlier one. */
+  /** `login_After_GetServers` for a single sign-on, whose user may be known from an earlier one. */
   @operation({ name: 'loginWithSessionID', report: 'record', called: true })
   loginWithSessionID_After_GetServers(): void {
     if (this.#refusesToContinue('loginWithSessionID_After_GetServers')) return;

@@ -42,7 +42,7 @@ export class Logout {
     const { manager, root, webServices, sessionServer } = this.#connection;
     clearTimeout(this.#watchdog);
     this.#state = 'asked';
-    // The channels answer when they can.
+    // A channel that is out of reach doesn't tell of its end.
     this.#watchdog = setTimeout(() => this.ended(false, TIMED_OUT), LONGEST_WAIT);
     delete manager.loginParams.password;
     delete manager.loginParams.kerberosSessionId;
@@ -56,7 +56,7 @@ export class Logout {
     if (this.#connection.runUndisturbed(stop)) sessionServer.logoutIfLive();
   }
 
-  /** A channel's session has ended, by itself or as asked. When the other had ended before, it has told. */
+  /** A channel's session has ended, by itself or as asked. When the other one had ended before, the host has heard of that. */
   ended(otherEndedBefore: boolean, event = LOGGED_OUT): void {
     clearTimeout(this.#watchdog);
     if (this.#state === 'told' || (this.#state === 'none' && otherEndedBefore)) return;

@@ -62,7 +62,7 @@ export class SessionChannel {
     const onLoginError = handle('onQadLoginError', this.#onLoginError.bind(this), 'login');
     const onLogout = handle('onQadLogout', this.#onLogout.bind(this), 'logout');
     const onLoginInProgress = handle('onQadLoginInProgress', () => {
-      // The host wouldn't hear how it ends.
+      // The host isn't told how such a sign-in ends.
       if (this.#standing === 'refused') return;
       this.#connection.root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'LOGIN_IN_PROGRESS' }]);
     });
@@ -155,7 +155,7 @@ export class SessionChannel {
   endOldPipe(): void {
     const wasInUse = this.isInUse || this.#isSigningOut;
     this.#isSigningIn = false;
-    // The layer beneath restores by itself what the server has ended.
+    // Without this the server object would repair a pipe that the server has ended.
     this.suspend();
     if (wasInUse) this.#connection.qad.begin('loggedout');
   }
@@ -352,7 +352,7 @@ function hostPart(url: string): string {
   return url.slice(start, end < 0 ? undefined : end);
 }
 
-/** The pipe has empty places too. */
+/** Where there is no reason or code the pipe brings null or an empty text. */
 function given(value: Value | null | undefined): Value | undefined {
   return value === null || value === '' ? undefined : value;
 }

@@ -20,7 +20,7 @@ export class StoredUser extends ManagerPart<CQORConnectMgr> {
       if (lastLogin.take(owner)) sessionServer.endOldPipe();
       // He may sign on with a session later, and say no other name then.
       tables.findKerberosNames(library.user.whileCurrent((name) => lastLogin.learnKerberos(name)));
-      // Whoever was here meanwhile may have had none.
+      // Somebody without tables, such as a guest, may have been here meanwhile.
       tables.nameAgain();
       root.participantManager.restoreLocalParticipant(requestId);
       library.buddies.restoreFavouritesLocalStorage();

@@ -13,7 +13,7 @@ interface Owner extends Who {
   readonly loginName?: string;
 }
 
-/** What is kept of one, by his Kerberos name. */
+/** What is stored of a user under his Kerberos name. */
 interface KerberosUser {
   readonly username?: string;
 }
@@ -27,7 +27,7 @@ export class UserTables {
   readonly #root: CQOR;
   readonly #library: CCoreLibrary;
   #kerberosTable: string | undefined;
-  /** Whose they are. */
+  /** Whose tables these are. */
   #owner: Owner = {};
 
   constructor(root: CQOR, library: CCoreLibrary) {
@@ -71,7 +71,7 @@ export class UserTables {
     this.#library.localStorage.getItem(OWNER_TABLE, OWNER_ROW, take, () => done({}));
   }
 
-  /** The same tables are wanted again. */
+  /** Names the same owner's tables again. */
   nameAgain(): void {
     const owner = this.#owner;
     if (owner.username) this.name(owner.server, owner.username);

@@ -29,7 +29,7 @@ type Reaction =
   | 'logout'
   | 'loggedout'
   | 'reconnecting'
-  /** Others work on stored data from now on. */
+  /** The other managers work on stored data from now on. */
   | 'survive'
   | 'unreachable'
   | 'reachable'
@@ -87,7 +87,7 @@ const LISTENERS = [
 export class WebServiceChannel {
   readonly #connection: Connection;
   #isFinding = false;
-  /** What the end of each stopped session brings, by the callback that comes with it. */
+  /** What is done at the end of each stopped session, by the callback that "ZUK.logout" brings. */
   readonly #ends = new WeakMap<() => void, () => void>();
 
   constructor(connection: Connection) {
@@ -229,7 +229,7 @@ export class WebServiceChannel {
   }
 
   #onRestLocatorsLoadFailed(): void {
-    // The connection does without them: it was the history that looked for them.
+    // This front end connects without REST services: only the history has looked for them.
     if (this.#connection.traits.withoutRestServices) return;
     if (this.#connection.zuk.enter('reconnecting')) {
       this.#onRestBreak();
