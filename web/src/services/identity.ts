@@ -115,6 +115,11 @@ export function loginText<T extends string | undefined>(login: T): T | string {
   return login && isPhoneNumber(login) ? login + LOGIN_SUFFIX : login;
 }
 
+/** Where a party's further numbers lead: a colleague's to his user id, since his desk phone may be somebody else's, too, or soon. */
+export function mainKeyOf({ type, userid, phoneNumber }: Party): string | undefined {
+  return type === 'USER' && userid ? userIdKey(userid) : phoneNumber;
+}
+
 /** What a text is that names somebody. Only its form tells, so that the same text always leads to the same person. */
 export function identityOf(text: string): Identity {
   const at = text.indexOf(LOGIN_SUFFIX);

@@ -1,6 +1,7 @@
 import { logger } from '../../../infrastructure/logging';
 import { continued } from '../../../infrastructure/operation';
 import { isCutShort, type ServiceError } from '../../../infrastructure/outcome';
+import { mainKeyOf } from '../../identity';
 import type { CCommunicationManager } from '..';
 import { isNamedByReference } from '../devices';
 import { isDialledAs } from '../legs';
@@ -165,7 +166,7 @@ function callIntoConference(manager: CCommunicationManager, callee: string, call
     if (manager.endClosing(placed.requestId)) return;
     needSameCall(manager, placed);
     if (result !== 'success' || !number) failDialing(manager, 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
-    const known = participantManager.party(callee)?.phoneNumber;
+    const known = mainKeyOf(participantManager.party(callee) ?? {});
     if (known && known !== number) participantManager.additionalNumbers[number] = known;
     library.conversations.getCall(callId)?.makeCall([{ ...recipient(partyAt(number), number), leader: false }]);
   };

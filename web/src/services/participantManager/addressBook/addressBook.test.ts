@@ -128,6 +128,14 @@ test('a colleague who calls from another number of his contact is one person', a
   expect(people.party(MOBILE)).toMatchObject({ type: 'USER', phoneNumber: '5001' });
 });
 
+test("a colleague's numbers in the address book lead to him, though a favourite shares his desk phone", async () => {
+  const { company, people, meet } = await startWith(contact('1', 'Cy', { mobile: MOBILE }, 'cy@example.com'));
+  company.people.hire('cy', { officePhone: '5001' });
+  people.createFavourite({ type: 'USER', userid: 'bo@example.com', phoneNumber: '5001' });
+  await meet('cy@example.com');
+  expect(people.party(MOBILE)?.login).toBe('cy');
+});
+
 test('after a sign-in the known are looked up one after the other, and a caller before them', async () => {
   const { host, root, people, meet, searches, names } = await startWith();
   const numbers = ['0891', '0892', '0893'];

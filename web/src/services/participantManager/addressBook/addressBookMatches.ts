@@ -1,7 +1,7 @@
 import { logger } from '../../../infrastructure/logging';
 import { guard, operation } from '../../../infrastructure/operation';
 import { Backlog } from '../../backlog';
-import { isSameParty, userIdKey } from '../../identity';
+import { isSameParty, mainKeyOf, userIdKey } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import { CNativeUser, type NativeNumber } from '../../nativeUser';
 import { askDialable, isSameNumber } from '../../numbers';
@@ -15,6 +15,8 @@ interface FurtherNumber {
   readonly contact: CNativeUser;
   readonly entry: NativeNumber;
   readonly phoneNumber: string;
+  /** As `mainKeyOf` has it. */
+  readonly mainKey: string;
 }
 
 /** Taking in what the address book has answered: which contact is whose, and who is found by a contact's other numbers. */
@@ -142,7 +144,8 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     const number = dialableNumber || phoneNumber;
     if (number && number !== other.phoneNumber) {
       other.oldPhoneNumber = number;
-      if (other.phoneNumber) manager.additionalNumbers[number] = other.phoneNumber;
+      const mainKey = mainKeyOf(other);
+      if (mainKey) manager.additionalNumbers[number] = mainKey;
     }
     if (userid && userid !== other.userid) other.oldUserid = userid;
     // The number that has just been forgotten may be his, too.
@@ -163,39 +166,43 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
   }
 
   /** Lets the participant be found by what else the contact has, unless others have it, too. */
-  #addAliases(contact: CNativeUser, { phoneNumber, userid }: CParticipant): void {
+  #addAliases(contact: CNativeUser, participant: CParticipant): void {
     const { manager } = this;
+    const { phoneNumber, userid } = participant;
+    const mainKey = mainKeyOf(participant);
     for (const entry of numbersOf(contact)) {
       const { number, isShared } = entry;
-      if (!phoneNumber || isShared || isSameNumber(number, phoneNumber)) continue;
+      if (!phoneNumber || !mainKey || isShared || isSameNumber(number, phoneNumber)) continue;
       if (manager.isKVPhoneNumber(number)) {
         const text = `Don't add native short phoneNumber ${number} in the additionalNumbers map`;
         logger.debug(this.logCategory, `addNativePhoneNumberInAdditionalNumbers: ${text}`);
         continue;
       }
-      this.#numbers.add({ contact, entry, phoneNumber });
+      this.#numbers.add({ contact, entry, phoneNumber, mainKey });
     }
     if (userid) for (const address of addressesOf(contact)) manager.additionalFederatedIM[address] = userid;
   }
 
-  #addAlias({ contact, entry, phoneNumber }: FurtherNumber, done: () => void): void {
+  #addAlias({ contact, entry, phoneNumber, mainKey }: FurtherNumber, done: () => void): void {
     const { manager } = this;
     askDialable(manager, entry.number, (dialableNumber) => {
       done();
       const isStillHis = manager.nativeUsersByParticipantId[contact.participantId ?? ''] === contact;
       if (!dialableNumber || !isStillHis) return;
       if (dialableNumber === phoneNumber || manager.additionalNumbers[dialableNumber]) return;
-      manager.additionalNumbers[dialableNumber] = phoneNumber;
+      manager.additionalNumbers[dialableNumber] = mainKey;
       entry.dialableNumber = dialableNumber;
     });
   }
 
   /** What leads to somebody else by now stays. */
-  #removeAliases(contact: CNativeUser | undefined, { phoneNumber, userid }: CParticipant): void {
+  #removeAliases(contact: CNativeUser | undefined, participant: CParticipant): void {
     if (!contact) return;
+    const { userid } = participant;
+    const mainKey = mainKeyOf(participant);
     const { additionalNumbers, additionalFederatedIM } = this.manager;
     for (const { dialableNumber } of numbersOf(contact)) {
-      if (dialableNumber && additionalNumbers[dialableNumber] === phoneNumber) delete additionalNumbers[dialableNumber];
+      if (dialableNumber && additionalNumbers[dialableNumber] === mainKey) delete additionalNumbers[dialableNumber];
     }
     for (const address of addressesOf(contact)) {
       if (additionalFederatedIM[address] === userid) delete additionalFederatedIM[address];

@@ -115,7 +115,7 @@ test("a favourite's other numbers stay his when he moves, and never lead to who 
   await seconds(1);
   expect(holders()).toEqual(['bo', 'dee', 'bo', 'cy']);
   await move('');
-  expect(holders()).toEqual([undefined, 'dee', undefined, 'cy']);
+  expect(holders()).toEqual([undefined, 'dee', 'bo', 'cy']);
 });
 
 test.each([
@@ -173,6 +173,43 @@ test.each([
     await seconds(1);
   }
   expect(people.getInfoParticipant('000491701')?.login).toBe(owner);
+});
+
+test.each([
+  ['a favourite and a colleague', ['bo']],
+  ['two favourites', ['bo', 'cy']],
+  ['two colleagues', []],
+])('the mobiles of %s who share a desk phone lead to each, also once one has moved', async (_who, contacts) => {
+  const { company } = al;
+  company.people.hire('cy', { officePhone: '5001', companyMobile: '+491702' });
+  company.people.hire('dee', { contacts });
+  const owners = () => ['000491701', '000491702'].map((number) => people.getInfoParticipant(number)?.login);
+  await start({ company, login: 'dee' });
+  for (const userid of [BO, 'cy@example.com']) people.party(userid);
+  await seconds(1);
+  expect(owners()).toEqual(['bo', 'cy']);
+  company.people.hire('bo', { officePhone: '4001' });
+  company.people.hire('eve', { officePhone: '5001' });
+  // The directory may know first.
+  for (const text of ['4001', 'eve@example.com']) people.party(text);
+  await seconds(1);
+  expect(owners()).toEqual(['bo', 'cy']);
+  company.session.pushTo('dee', 'UpdateBuddyData', BO, 'wuz', 'officePhone=4001');
+  await seconds(1);
+  expect(owners()).toEqual(['bo', 'cy']);
+  expect(people.getInfoParticipant('4001')?.login).toBe('bo');
+});
+
+test('a colleague without a desk phone is known by his mobile, also after a restart', async () => {
+  const { company } = al;
+  const folder = newFolder();
+  company.people.hire('cy', { officePhone: '', companyMobile: '+491702' });
+  await start({ company, folder });
+  people.party('cy@example.com');
+  await seconds(1);
+  expect(people.party('000491702')?.login).toBe('cy');
+  await start({ company, folder });
+  expect(people.party('000491702')?.login).toBe('cy');
 });
 
 test('a number is kept as a favourite, and becomes somebody met when it goes', async () => {

@@ -128,13 +128,10 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
       return;
     }
     const favourite = this.#favouriteOf(buddy, 'changed');
-    const { companyMobile = '', phoneNumber, userid = '' } = favourite;
+    const { companyMobile = '', userid = '' } = favourite;
     const { dialableCompanyMobile } = buddy;
     if (!dialableCompanyMobile || !haveSameEnd(dialableCompanyMobile, companyMobile)) {
       manager.findableByMobile(favourite);
-    } else if (phoneNumber) {
-      // Where two share a desk phone, his mobile has led to nobody since the other one was met.
-      manager.additionalNumbers[dialableCompanyMobile] ??= phoneNumber;
     }
     if (favourite.type === 'SPEED_DIAL') {
       // A number is no name.

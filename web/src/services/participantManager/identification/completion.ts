@@ -4,7 +4,15 @@ import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
 import { isUnhurried, unhurried } from '../../../infrastructure/unhurried';
 import type { ContactProfile } from '../../../infrastructure/ZUK/ZUKContactProfile';
-import { type Identity, type IdentityKind, isKVPhoneNumber, isPhoneNumber, textOf, userIdKey } from '../../identity';
+import {
+  type Identity,
+  type IdentityKind,
+  isKVPhoneNumber,
+  isPhoneNumber,
+  mainKeyOf,
+  textOf,
+  userIdKey,
+} from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import { askCanonical, askDialable } from '../../numbers';
 import type { CParticipantManager } from '..';
@@ -215,9 +223,9 @@ class Search {
       return;
     }
     const take = (number?: string) => {
-      const { phoneNumber } = this.#participant;
+      const owner = mainKeyOf(this.#participant);
       if (number) this.#participant.dialableCompanyMobile = number;
-      if (number && phoneNumber) this.#manager.additionalNumbers[number] = phoneNumber;
+      if (number && owner) this.#manager.additionalNumbers[number] = owner;
       this.#keep();
       this.#end();
     };

@@ -124,7 +124,7 @@ export function aliasOwnerOf(manager: CParticipantManager, { kind, text }: Ident
     loginName: undefined,
   };
   const main = aliases[kind]?.[text];
-  const owner = main ? kept(manager, { kind, text: main }) : undefined;
+  const owner = main ? kept(manager, { kind: main.includes('@') ? 'userid' : kind, text: main }) : undefined;
   return owner?.isLoggedUser() ? manager.localParticipant.participant : owner;
 }
 

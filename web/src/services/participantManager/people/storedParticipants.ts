@@ -7,6 +7,7 @@ import {
   isAnonymousParticipant,
   isPhoneNumber,
   LOGIN_SUFFIX,
+  mainKeyOf,
   updatePhoneNumberWithUseridNumberIfNoPhone,
   userIdKey,
 } from '../../identity';
@@ -116,25 +117,20 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     const isHis = !phoneNumber || this.manager.participantsInfoByPhoneNumber[phoneNumber] === colleague;
     if (phoneNumber === number || !isHis) return;
     this.removeLocalInformation({ phoneNumber, userid });
-    this.#moveAliases(phoneNumber, number);
+    this.#forgetAliases(phoneNumber);
   }
 
-  /** What else leads to a colleague, such as the number of his mobile, doesn't lead to whoever gets his desk. */
+  /** The numbers that lead to a desk phone are looked up anew once a colleague has got it, or has left it for another one. */
   settleAliases({ phoneNumber: number = '', userid }: CParticipant, former = number): void {
-    const { manager } = this;
-    const { participantsInfoByPhoneNumber: known } = manager;
-    const before = known[number];
-    if (before?.type === 'USER' && !isSameId(before.userid, userid)) this.#moveAliases(number);
-    if (former === number || known[former] || manager.getFavourite(former, 'phoneNumber')) return;
-    this.#moveAliases(former, number);
+    const before = this.manager.participantsInfoByPhoneNumber[number];
+    if (before?.type === 'USER' && !isSameId(before.userid, userid)) this.#forgetAliases(number);
+    if (former !== number) this.#forgetAliases(former);
   }
 
-  #moveAliases(from: string, to = ''): void {
+  #forgetAliases(number: string): void {
     const { additionalNumbers } = this.manager;
     for (const [further, main] of Object.entries(additionalNumbers)) {
-      if (main !== from) continue;
-      if (to && further !== to) additionalNumbers[further] = to;
-      else delete additionalNumbers[further];
+      if (main === number) delete additionalNumbers[further];
     }
   }
 
@@ -176,11 +172,12 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   /** Lets every colleague be found by his company mobile, too, as it is dialled. */
   @operation()
   assumeAllUsersWithCompanyMobileHaveGotTheirDialableCompanyMobileFilled(): void {
-    for (const participant of Object.values(this.manager.participantsInfoByPhoneNumber)) {
-      const { type, companyMobile, dialableCompanyMobile, phoneNumber } = participant;
-      if (type !== 'USER' || !companyMobile || !phoneNumber) continue;
+    for (const participant of Object.values(this.manager.participantsInfoByUserid)) {
+      const { type, companyMobile, dialableCompanyMobile } = participant;
+      const owner = mainKeyOf(participant);
+      if (type !== 'USER' || !companyMobile || !owner) continue;
       if (dialableCompanyMobile && haveSameEnd(dialableCompanyMobile, companyMobile)) {
-        this.manager.additionalNumbers[dialableCompanyMobile] = phoneNumber;
+        this.manager.additionalNumbers[dialableCompanyMobile] = owner;
       } else this.findableByMobile(participant);
     }
   }
@@ -188,7 +185,8 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   /** Lets a colleague be found by his company mobile, too, as it is dialled. */
   findableByMobile(participant: CParticipant): void {
     const { manager } = this;
-    const { companyMobile, phoneNumber, userid, isFavourite } = participant;
+    const { companyMobile, userid, isFavourite } = participant;
+    const owner = mainKeyOf(participant);
     if (!companyMobile) return;
     const take = (number?: string) => {
       // A favourite's record is made anew each time from his contact.
@@ -196,8 +194,8 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
       if (!number || !holder) return;
       const { additionalNumbers } = manager;
       const { dialableCompanyMobile: old = '' } = holder;
-      if (additionalNumbers[old] === phoneNumber) delete additionalNumbers[old];
-      if (phoneNumber) additionalNumbers[number] = phoneNumber;
+      if (additionalNumbers[old] === owner) delete additionalNumbers[old];
+      if (owner) additionalNumbers[number] = owner;
       holder.dialableCompanyMobile = number;
       if (!isFavourite) this.storeLocalInformation(participant);
     };
