@@ -55,7 +55,7 @@ export function kvDomains(
   return new Set(known.flatMap((domain) => domain || []));
 }
 
-/** Without a port the path belongs to it. */
+/** The host in a server's address. Where the address has no port, its path comes with it. */
 function getDomainFromUrlDomain(url: string | undefined): string | undefined {
   return url?.split('://', 2)[1]?.split(':', 1)[0];
 }
@@ -65,7 +65,7 @@ export function isAnonymousParticipant(party: Party | undefined): boolean {
   return type === 'ANONYMOUS' || [phoneNumber, userid].some((id) => id?.toLowerCase() === 'anonymous');
 }
 
-/** Whether both are one person: one of his identifiers is enough, and what neither has is none. */
+/** Whether both are one person: one identifier that both have is enough. One that neither has proves nothing. */
 export function isSameParty(one: Party | undefined, other: Party | undefined): boolean {
   const { phoneNumber, userid, login } = one ?? {};
   return (
@@ -75,7 +75,7 @@ export function isSameParty(one: Party | undefined, other: Party | undefined): b
   );
 }
 
-/** Whoever is known by a number in place of a user id is found by that number too: he may be kept under it already. */
+/** Gives a party whose user id is a number this number as phone number, too; or in his place the record that is kept under it. */
 export function updatePhoneNumberWithUseridNumberIfNoPhone<P extends Party>(
   party: P,
   byPhoneNumber: Readonly<Record<string, P>>,
@@ -88,7 +88,7 @@ export function updatePhoneNumberWithUseridNumberIfNoPhone<P extends Party>(
   return party;
 }
 
-/** How he is shown. */
+/** The name under which a party is shown. */
 export function getNickname({ nickname, firstName, lastName }: Party): string | undefined {
   // Some clients send a nickname made of names that they don't know.
   if (nickname && !nickname.startsWith('undefined')) return nickname;
@@ -115,7 +115,7 @@ export function loginText<T extends string | undefined>(login: T): T | string {
   return login && isPhoneNumber(login) ? login + LOGIN_SUFFIX : login;
 }
 
-/** Where a party's further numbers lead: a colleague's to his user id, since his desk phone may be somebody else's, too, or soon. */
+/** What a party's further numbers lead to: a colleague's to his user id, since others may share his desk phone, or get it. */
 export function mainKeyOf({ type, userid, phoneNumber }: Party): string | undefined {
   return type === 'USER' && userid ? userIdKey(userid) : phoneNumber;
 }

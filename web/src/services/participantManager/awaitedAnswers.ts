@@ -15,7 +15,7 @@ export interface PresenceAnswer {
   participant: ParticipantJson | ParticipantInfo | undefined;
   /** "notdefined" for somebody who isn't with the company. */
   presence: string | undefined;
-  /** As the server has just told it. */
+  /** The presence as the session server has written it. */
   qadPresenceSimple?: string;
 }
 export type PresenceCallback = (answer: PresenceAnswer) => void;
@@ -44,7 +44,7 @@ export interface PresenceRequest {
   readonly apiName: 'getCollaborationPresence';
   readonly apiParams: { readonly participantInfo: ParticipantInfo };
   readonly addInfos: {
-    /** Once it is known whose presence is awaited. */
+    /** Missing until it is known whose presence is awaited. */
     participant?: PartyKeys;
     readonly callback?: PresenceCallback;
     /** Those who have asked the same since, by request id. */
@@ -70,7 +70,7 @@ interface AvatarsRequest {
   readonly requestId: string;
   readonly apiName: 'deleteAvatar';
   readonly apiParams: { readonly avatars: readonly { readonly id: string }[] };
-  /** The ids of those that are still there. */
+  /** The ids of the pictures whose deletion hasn't been answered yet. */
   readonly addInfos: { readonly left: Set<string> };
 }
 

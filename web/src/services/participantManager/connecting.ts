@@ -9,7 +9,7 @@ import type { CParticipant, CParticipantManager } from '.';
 
 const RULE_REQUEST = 'CParticipantManager::onConnectionMgr_ConnectSuccess : getDialingRule request';
 
-/** Milliseconds after the start until those leave the store whom nobody has needed. */
+/** Milliseconds after the start until those whom nobody has needed leave the store. */
 const PURGE_DELAY = 600_000;
 
 /** Keeping what is known of people in step with the connection and the other managers. */
@@ -38,7 +38,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
       { name: 'takeBridges' },
     );
     const takeFederatedDomains = () => {
-      // A sign-in names them one by one. They are taken at its end.
+      // A sign-in names the other companies' domains one by one. They are taken over at its end.
       if (root.connectManager.isQadConnected()) this.#takeFederatedDomains();
     };
     manager.hear(systemManager, 'onSystemMgr_systemParametersChange', takeFederatedDomains, {
@@ -61,7 +61,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     const { manager } = this;
     const { root, library, localParticipant } = manager;
     const { zukProtocol } = library;
-    // Nobody waits for what is loaded now.
+    // The manager counts as ready before it has loaded anything: nobody waits for what follows.
     root.systemManager.areMandatoriesManagersCreated('participantManager', ['nativeInterface']);
     manager.reportReady(true);
     manager.initKvDomainList();
@@ -93,7 +93,9 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     zukProtocol.refreshDevicesState(() => manager.forceSendEventLocalParticipantChange(requestId));
   }
 
-  /** Asks for the other forms of people's numbers that an earlier connection broke too soon for, but of nobody unused. */
+  /**
+   * Asks for the forms of people's numbers that an earlier connection was too short for, unless nobody has needed these people.
+   */
   #convertNumbers(): void {
     const { manager } = this;
     manager.convertNumbersOfFavourites();
@@ -104,7 +106,7 @@ export class Connecting extends ManagerPart<CParticipantManager> {
     }
   }
 
-  /** From the voice mail itself, where no server keeps the user's rights. */
+  /** Takes over from the voice mail itself whether the user may use it, where no server keeps his rights. */
   #takeVoiceMailRight(authorized: boolean | undefined): void {
     const { localParticipant, library } = this.manager;
     const { participantRights } = localParticipant;

@@ -51,8 +51,8 @@ export { CParticipant };
  *   favouriteChanges, presenceQueries ──> companyUsers (asks the directory) ──> the session server, heard by buddyEvents
  *   buddyEvents ──> participantOf (favourites)      ──> announcing        account, serverData ──> localParticipant
  *
- * `participant.ts` is the record; `identification/contactProfiles.ts` is pure, as is `../identity.ts`. Whoever changes a record stores
- * it with `storeLocalInformation`, goes on with the record that this returns, and tells of it with
+ * `participant.ts` is the record; `identification/contactProfiles.ts` is pure, as is `../identity.ts`. Whoever changes a record
+ * stores it with `storeLocalInformation`, goes on with the record that this returns, and tells of it with
  * `sendEventOfUpdatedParticipant`, unless it is a favourite: his contact's event does that. A part that hears the servers
  * subscribes in its constructor, so that it hears before the host does; one that hears managers, in `start`.
  */
@@ -96,13 +96,13 @@ export class CParticipantManager extends withParts(CManager<typeof EVENTS>, part
   readonly participantsInfoByPhoneNumber = keyedRecord<CParticipant>();
   readonly participantsInfoByUserid = keyedRecord<CParticipant>();
   readonly participantsInfoByLoginName = keyedRecord<CParticipant>();
-  /** From a further number to the main one of the same person. */
+  /** From a person's further number to what it leads to (`mainKeyOf`). */
   readonly additionalNumbers = keyedRecord<string>();
   /** From a further address (`userIdKey`) to the user id. */
   readonly additionalFederatedIM = keyedRecord<string>();
   /** Those who are being looked for, by what they are looked for with (`textOf`). */
   readonly pendingParticipants = keyedRecord<CParticipant>();
-  /** What the address book has of them, by any of their keys. */
+  /** People's contacts in the address book, by the keys of these people. */
   readonly nativeUsersByParticipantId = keyedRecord<CNativeUser>();
   /** Every key of those of whom the host has been told. */
   readonly participantAdded = keyedRecord<true>();

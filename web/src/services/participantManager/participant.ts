@@ -26,10 +26,10 @@ export type ParticipantType =
   | (string & {});
 
 interface ImCapabilities {
-  /** Messages reach him. */
+  /** Messages reach the party. */
   imQOR: boolean;
   imAddresses: KeyedRecord<IMAddrType>;
-  /** Where to write to first. */
+  /** The address to write to first. */
   imMain: string | undefined;
 }
 
@@ -89,13 +89,13 @@ export interface ParticipantJson extends Details {
   phoneNumberList?: NumberEntry[];
   mobileNumberList?: NumberEntry[];
   imAddressList?: AddressEntry[];
-  /** He can be shown a presentation. */
+  /** The party can be shown a presentation. */
   sharingCapability?: boolean;
   faxNumberList?: { type: EntryType; number: string }[];
   postalAddressList?: { type: EntryType; adr: string }[];
   webSiteList?: { type: EntryType; url: string }[];
   twitterAccountList?: { type: EntryType; account: string }[];
-  /** Several contacts of the address book have his number. */
+  /** Several contacts of the address book have the party's number. */
   isShared?: boolean;
   sharedNameList?: SharedName[];
 }
@@ -110,7 +110,7 @@ export interface ParticipantInfo extends Omit<ParticipantJson, 'imCapabilities'>
   displayName?: string;
   photo?: string;
   basicPresence?: string;
-  /** The keys by which he was known before. */
+  /** The keys by which the party was known before. */
   oldPhoneNumber?: string;
   oldUserid?: string;
 }
@@ -167,7 +167,7 @@ interface Keeper {
 export class CParticipant implements Details {
   static keeper: Keeper;
 
-  /** Unless it is a user's address, compare it exactly as it stands. Whoever has but a login of digits has none. */
+  /** Unless it is a user's address, compare it exactly as it stands. Empty for whoever has but a login of digits. */
   id: string;
   phoneNumber?: string;
   canonicalNumber?: string;

@@ -74,7 +74,7 @@ test('whoever calls from outside has the name that the phone knows, and his othe
   }
   expect([searches(), names()]).toEqual([[HOME], ['Zoë']]);
   expect(people.additionalNumbers).toEqual({});
-  // The phone says nothing of contacts that it doesn't find.
+  // No event tells of a contact that the phone doesn't find any more.
   contacts.length = 0;
   await seconds(TEN_MINUTES);
   people.serializeParticipant(party);

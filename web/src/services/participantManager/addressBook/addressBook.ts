@@ -14,10 +14,10 @@ import type { CParticipant, ParticipantInfo } from '../participant';
 /** Milliseconds for which an answer of the address book holds. */
 const LIFETIME = 600_000;
 
-/** Milliseconds. Whoever is being announced is told of first. */
+/** Milliseconds until a search begins, so that the host hears of the participant first. */
 const DESKTOP_DELAY = 5;
 
-/** Somebody whom nobody waits for. */
+/** A look-up that nobody waits for. */
 interface LookUp {
   readonly key: string;
   participant: CParticipant;
@@ -27,14 +27,14 @@ interface LookUp {
 
 /** Looking people up in the device's address book, now and then. What it answers goes out as an event. */
 export class AddressBook extends ManagerPart<CParticipantManager> {
-  /** Until the address book has answered. */
+  /** The look-ups that nobody waits for, by `keyOf`, until the address book has answered. */
   readonly #lookUps = keyedRecord<LookUp>();
   readonly #unhurried = new Backlog<LookUp>(this.manager, ({ key, participant, sendUpdateEvent }, done) => {
     const end = () => {
       delete this.#lookUps[key];
       done();
     };
-    // He may have called meanwhile.
+    // Whoever has called meanwhile has been looked up already.
     if (this.#isDue(participant)) this.#lookUp(participant, sendUpdateEvent, end);
     else end();
   });
@@ -45,8 +45,8 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
   }
 
   /**
-   * Looks somebody up whom the address book hasn't been asked for lately: at once where the host waits to hear of it. After a
-   * start there may be hundreds of whom it is to hear some time.
+   * Looks somebody up whom the address book hasn't been asked for lately: at once where the host waits to hear of him, else in
+   * his turn. After a start there may be hundreds.
    */
   @operation('participant', 'sendUpdateEvent')
   updateNativeUserOfParticipant(participant: CParticipant | undefined, sendUpdateEvent: boolean): void {
@@ -102,7 +102,10 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
     } else done();
   }
 
-  /** Tries one after the other what may name him in the phone's address book. When nothing does, nobody hears of it. */
+  /**
+   * Looks in the phone's address book for the participant's id, then his number, then his user id. When nothing is found no
+   * event goes out.
+   */
   @operation('participant', 'sendUpdateEvent', 'requestId')
   updatePhoneUserOfParticipant(
     participant: CParticipant,
@@ -131,7 +134,7 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
     const take = continued(this, ([nativeUser]: CNativeUser[]) => {
       if (!nativeUser) searchNext();
       else {
-        // The host may have been told of him meanwhile.
+        // Since this look-up began somebody may have wanted the host to hear of its end.
         const isAwaited = sendUpdateEvent || !!heldOf(this.#lookUps, participant)?.sendUpdateEvent;
         const found = { nativeUser, participant, requestId, sendUpdateEvent: isAwaited };
         manager.announce('onParticipantMgr_nativeUserUpdate', [found]);
@@ -154,7 +157,7 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
   }
 }
 
-/** Under which the contact of somebody is kept. */
+/** The key under which somebody's contact is kept. */
 export function keyOf({ id, phoneNumber, userid }: ParticipantInfo): string | undefined {
   return id || phoneNumber || userid;
 }

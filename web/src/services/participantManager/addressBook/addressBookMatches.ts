@@ -15,13 +15,16 @@ interface FurtherNumber {
   readonly contact: CNativeUser;
   readonly entry: NativeNumber;
   readonly phoneNumber: string;
-  /** As `mainKeyOf` has it. */
+  /** What the number leads to (`mainKeyOf`). */
   readonly mainKey: string;
 }
 
 /** Taking in what the address book has answered: which contact is whose, and who is found by a contact's other numbers. */
 export class AddressBookMatches extends ManagerPart<CParticipantManager> {
-  /** By the contact's id in the address book, under which keys he has been filed. Others may have taken his place there. */
+  /**
+   * By a contact's id in the address book, the keys under which he has been filed in `nativeUsersByParticipantId`. Others may
+   * have taken his place there.
+   */
   readonly #places = new Map<string, Set<string>>();
   /** The numbers whose dialled form isn't known yet. */
   readonly #numbers = new Backlog<FurtherNumber>(this.manager, (number, done) => this.#addAlias(number, done));
@@ -43,7 +46,7 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     this.#numbers.clear();
   }
 
-  /** Whoever else has this very contact. */
+  /** The key of another participant who has this very contact. */
   @operation('participant', 'nativeId')
   getOtherParticipantIdWithSameNativeId(participant: ParticipantInfo, nativeId = ''): string | undefined {
     const { id, phoneNumber, userid } = participant;
@@ -52,7 +55,7 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     return places.find((key) => contacts[key]?.nativeId === nativeId && ![id, phoneNumber, userid].includes(key));
   }
 
-  /** Several contacts have his number: one that stands for them all becomes his. */
+  /** Several contacts have a participant's number: a record that stands for them all becomes his contact. */
   readonly #takeShared = guard(
     this,
     'eventHandler_onNativeUserUpdatedWithSharedNumber',
@@ -86,7 +89,7 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     { names: ['record', 'requestId'], report: 'event' },
   );
 
-  /** His contact has been found, or has gone. */
+  /** A participant's contact has been found, or has gone. */
   readonly #take = guard(
     this,
     'eventHandler_onNativeUserUpdated',
@@ -135,12 +138,12 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     return true;
   }
 
-  /** From now on the party's number leads to the other one, and whoever has the party's keys hears of it. */
+  /** From now on the participant's number leads to the other one, and the host hears that his keys have changed. */
   #replace(participant: CParticipant, other: CParticipant, requestId?: string): void {
     const { manager } = this;
     const { phoneNumber, dialableNumber, userid } = participant;
     manager.removeLocalInformation(participant);
-    // How his number is dialled may still be asked.
+    // The server may not have told yet how his number is dialled.
     const number = dialableNumber || phoneNumber;
     if (number && number !== other.phoneNumber) {
       other.oldPhoneNumber = number;
@@ -148,14 +151,14 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
       if (mainKey) manager.additionalNumbers[number] = mainKey;
     }
     if (userid && userid !== other.userid) other.oldUserid = userid;
-    // The number that has just been forgotten may be his, too.
+    // The other one may have been kept under the forgotten number, too.
     manager.storeLocalInformation(other);
     if (haveKeysChanged(other)) {
       manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: other, requestId }]);
     }
   }
 
-  /** Takes a contact back, from every place that he has. */
+  /** Forgets a participant's contact under every key, with the numbers and addresses that have led to him. */
   #drop(contact: CNativeUser | undefined, participant: CParticipant): void {
     if (!contact) return;
     this.#removeAliases(contact, participant);
@@ -195,7 +198,7 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     });
   }
 
-  /** What leads to somebody else by now stays. */
+  /** Numbers and addresses that lead to somebody else by now stay. */
   #removeAliases(contact: CNativeUser | undefined, participant: CParticipant): void {
     if (!contact) return;
     const { userid } = participant;
@@ -220,7 +223,7 @@ function numbersOf({ phoneNumberList, mobileNumberList }: CNativeUser): NativeNu
   return [...phoneNumberList, ...mobileNumberList];
 }
 
-/** Those that messages reach. */
+/** The contact's addresses that messages reach. */
 function addressesOf({ imAddrListWithType }: CNativeUser): string[] {
   return Object.keys(imAddrListWithType)
     .filter((address) => imAddrListWithType[address] !== 'NOT_USEABLE_IN_KV')

@@ -11,7 +11,7 @@ beforeEach(async () => {
 
 const SERVER = { type: 'USER', firstName: 'Ann', canonicalNumber: '+495001', phoneNumber: '5001' };
 
-/** Shows somebody of whom the address book has this, too. */
+/** Shows a participant who has such a contact in the address book. */
 function show(participant: Partial<CParticipant>, contact: Partial<CNativeUser>): ParticipantJson | undefined {
   const shown = Object.assign(manager.newParticipant('p'), participant);
   return manager.serializeParticipantWithNativeUser(shown, Object.assign(new (manager.CNativeUser())(), contact));

@@ -49,7 +49,7 @@ export class ContactDetails extends ManagerPart<CParticipantManager> {
     );
   }
 
-  /** The user id stays one entry. */
+  /** An address that is the user id gets no second entry. */
   #mergeEmails(json: ParticipantJson, userid: string | undefined, { emailList }: CNativeUser): void {
     const emails = json.emailList ?? [];
     const isUserId = ({ email }: { email: string }) => isSameId(email, userid);
@@ -66,7 +66,7 @@ export class ContactDetails extends ManagerPart<CParticipantManager> {
     if (emails.length) json.emailList = emails;
   }
 
-  /** Brings the record that everybody shares up to date with the addresses, and marks the one to write to first. */
+  /** Brings the record that everybody shares up to date with the addresses listed, and marks the one to write to first. */
   #updateKept(json: ParticipantJson, { userid, phoneNumber }: CParticipant): void {
     const { manager } = this;
     const kept =
@@ -94,14 +94,17 @@ export class ContactDetails extends ManagerPart<CParticipantManager> {
   }
 }
 
-/** The main number and the company mobile keep the server's spelling. The main one stands where the contact has it. */
+/**
+ * The main number and the company mobile keep the server's spelling. The main number stands among the phones or the mobiles, as
+ * the contact has it.
+ */
 function mergeNumbers(json: ParticipantJson, participant: CParticipant, contact: CNativeUser): void {
   const { phoneNumber, canonicalNumber, companyMobile } = participant;
   const { phoneNumberList: phones = [], mobileNumberList: mobiles = [] } = json;
   const isMain = ({ number }: { number: string }) => isSameNumber(number, canonicalNumber);
   const isCompanyMobile = ({ number }: { number: string }) => isSameNumber(number, companyMobile);
   for (const native of contact.phoneNumberList) {
-    // His short number.
+    // The short form of the main number, which is listed already.
     if (canonicalNumber && native.number === phoneNumber && phoneNumber !== canonicalNumber) continue;
     const main = isMain(native) && phones.find(isMain);
     if (main) Object.assign(main, marksOf(native), { main: true });

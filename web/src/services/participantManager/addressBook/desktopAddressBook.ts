@@ -42,7 +42,7 @@ export class DesktopAddressBook extends ManagerPart<CParticipantManager> {
     return this.#search('get', nameToSearch);
   }
 
-  /** Looks somebody up by what may name him. That nobody was found goes out only when somebody was known. */
+  /** Looks for the participant's contact by his numbers and addresses. That there is none is told only when one was known. */
   @operation('participant', 'sendUpdateEvent', 'requestId')
   searchOutlookUserOfParticipant(participant: CParticipant, sendUpdateEvent: boolean, requestId: string): void {
     const { manager } = this;
@@ -69,7 +69,7 @@ export class DesktopAddressBook extends ManagerPart<CParticipantManager> {
     return found;
   }
 
-  /** After a failure those who have been found before it. */
+  /** Gives the contacts that are found; after a failure those that were read before it. */
   #search(by: keyof DesktopContacts, value: string | undefined): CNativeUser[] {
     const users: CNativeUser[] = [];
     const search = () => {
@@ -81,7 +81,7 @@ export class DesktopAddressBook extends ManagerPart<CParticipantManager> {
     return users;
   }
 
-  /** Marks the numbers that others have too. Whoever has but one such number stands for all of them. */
+  /** Marks the numbers that other contacts have, too. A contact with such a number alone stands for all who have it. */
   #markShared(user: CNativeUser, book: DesktopContacts): CNativeUser {
     let sharing: CNativeUser[] | undefined;
     for (const entry of user.phoneNumberList) {

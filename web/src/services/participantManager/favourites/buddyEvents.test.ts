@@ -259,7 +259,7 @@ test('somebody of another company is found by his address, and by his number in 
   const found = ['ANN@x.org', '+33123456', '00033123456'].map((text) => people.party(text)?.nickname);
   expect(found).toEqual(['Ann', 'Ann', 'Ann']);
   people.deleteFavourite({ userid: 'ann@x.org' }, 'd');
-  // He is wanted again at once.
+  // The user wants Ann back at once.
   people.library.buddies.addUsers([{ userid: 'ann@x.org', alias: 'Ann [tel:+33123456]', type: 'external' }]);
   await seconds(1);
   expect(heard().map(([about]) => about)).not.toContain('participantAdd deletedFavouriteDialable d');

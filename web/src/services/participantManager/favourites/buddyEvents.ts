@@ -55,7 +55,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     this.#add(buddy, creation?.apiParams.participantInfo, creation?.requestId);
   }
 
-  /** `info` is how the host has described him, with the keys that have changed since. */
+  /** `info` is the host's own description of a favourite whom it has added, with the keys that have changed since. */
   readonly #add = guard(
     this,
     'eventHandler_onUserAdd',
@@ -71,7 +71,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     { names: ['buddy', 'info', 'requestId'], report: 'event' },
   );
 
-  /** Asks for those forms that aren't known yet. */
+  /** Asks for the forms of favourites' numbers that aren't known yet. */
   convertNumbersOfFavourites(): void {
     const { manager } = this;
     for (const buddy of Object.values(manager.library.buddies.users)) {
@@ -91,11 +91,11 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
       if (number === '') logger.error(this.logCategory, noNumber('dialable', `(${phoneNumber}) just created`));
       if (number && this.#isContact(buddy)) this.#takeDialable(buddy, favourite, number, requestId);
     };
-    // A sign-in brings all favourites.
+    // A sign-in brings all favourites at once: their numbers can wait.
     unhurried(() => askDialable(manager, phoneNumber, take), !requestId);
   }
 
-  /** Lets a favourite be found by his number as it is dialled. Whoever was kept under it was him. */
+  /** Lets a favourite be found by his number as it is dialled. Whoever was kept under that number was the same person. */
   #takeDialable(buddy: CUser, favourite: CParticipant, dialableNumber: string, requestId?: string): void {
     const { manager } = this;
     const { phoneNumber = '', userid } = favourite;
@@ -152,7 +152,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     this.#remove(buddy, deletion?.requestId);
   }
 
-  /** He is kept as anybody else whom the user has met. */
+  /** A removed favourite is kept as anybody else whom the user has met. */
   readonly #remove = guard(
     this,
     'eventHandler_onUserDelete',
@@ -175,7 +175,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
       else if (phoneNumber) {
         askDialable(manager, phoneNumber, (number) => {
           if (!number || this.#isContact(buddy)) return;
-          // All that is left of him is a number.
+          // All that is left of the favourite is his number.
           Object.assign(participant, { id: number, phoneNumber: number, userid: number });
           delete manager.additionalNumbers[number];
           keep();
@@ -226,7 +226,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     }
   }
 
-  /** Answers whoever has asked for it, or keeps it where it is followed. */
+  /** Answers whoever has asked for the presence, or keeps it where it is followed. */
   #takePresence(participant: CParticipant, simple: string, nickname: string | undefined): void {
     const { manager } = this;
     const { userid, phoneNumber } = participant;
@@ -254,12 +254,12 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     }
   }
 
-  /** The contact as a participant. Whoever was kept for him goes. */
+  /** The contact as a participant. A record that was kept of him before he was a favourite goes. */
   #favouriteOf(buddy: CUser, occasion: 'added' | 'changed'): CParticipant {
     const { manager } = this;
     const favourite = participantOf(buddy, occasion);
     const { type, phoneNumber } = favourite;
-    // A colleague's own number is the same in each form. He may have given it up.
+    // A colleague's desk number is the same in each form. It is empty when he has given it up.
     if (type === 'USER') {
       manager.settleAliases(favourite, buddy.canonicalNumber);
       for (const record of [buddy, favourite]) {
@@ -280,7 +280,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     return isOwn;
   }
 
-  /** He may have been removed, or added again, while his number was converted. */
+  /** Whether this is a contact still, or again: he may have been removed while his number was converted. */
   #isContact({ userid }: CUser): boolean {
     return !!this.manager.library.buddies.getUser(userid);
   }
@@ -291,7 +291,7 @@ function noNumber(form: string, which: string): string {
   return `eventHandler_onUserAdd(): ${text} !!! Check the dialing rules configuration of your KV server.`;
 }
 
-/** Tells the request that is confirmed by what has become of a contact. */
+/** Finds the request that the server confirms when it tells of this contact. */
 function isAbout({ userid }: CUser): (request: FavouriteRequest) => boolean {
   const key = userid?.toLowerCase() ?? '';
   return ({ addInfos: { participant } }) => participant.userid === key || participant.phoneNumber === key;

@@ -121,7 +121,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
     return info;
   }
 
-  /** Ends the operation where he can't become a favourite, or is one. */
+  /** Ends the operation where the party can't become a favourite, or is one already. */
   #refuseKnown(info: ParticipantInfo): void {
     const { manager } = this;
     const nobody = this.#nobodyBehind(info);
@@ -170,7 +170,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
       info.imgSrc ||= info.photo;
       this.#addColleague(creation);
     } else if (failure) {
-      // He may be a colleague.
+      // Without the directory's answer nobody knows whether he is a colleague. A colleague mustn't become a speed dial.
       manager.pendingApiRequests.complete(creation.requestId);
       manager.reportService(failure, { service: 'ZukContactProfile', operation: 'getContactProfile' });
     } else this.#addStranger(creation);
@@ -203,7 +203,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
     this.#add(creation, { userid, alias, type: 'external' }, { dialableNumber, canonicalNumber, type: 'external' });
   }
 
-  /** Where he can be written to through another company's server. */
+  /** The address at which the party can be written to through another company's server. */
   #addressElsewhere({ userid, phoneNumber, imAddressList }: ParticipantInfo): string | undefined {
     const { manager } = this;
     if (manager.root.systemManager.isThisUrlInFedaratedDomains(userid)) return userid;
@@ -232,7 +232,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
     this.#add(creation, { userid: phoneNumber, alias: nickname, type: 'phone' }, { nickname, type: 'speed_dial' });
   }
 
-  /** The number may be known in the form in which numbers are kept. */
+  /** Puts the number into its canonical form where that is known. */
   #takeCanonicalNumber(info: ParticipantInfo): void {
     const { phoneNumber = '' } = info;
     const canonicalNumber = this.manager.participantsInfoByPhoneNumber[phoneNumber]?.canonicalNumber;
@@ -249,7 +249,7 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
     return this.manager.refuse(error, place + comment, { label: 'MISSING_NUMBER_PARAMETER' });
   }
 
-  /** Tells the server, and keeps what it doesn't know of him. */
+  /** Adds the contact at the session server, and stores the details that this server doesn't keep. */
   #add({ apiParams, addInfos }: Creation, buddy: NewBuddy, details: object): void {
     const { buddies } = this.manager.library;
     const { userid } = buddy;

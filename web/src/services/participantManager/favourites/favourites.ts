@@ -18,7 +18,7 @@ const TYPES: Readonly<Record<string, ParticipantType>> = {
 type Detail = 'companyMobile' | 'jobTitle' | 'companyName' | 'postalAddress' | 'collaborationId';
 const DETAILS: readonly Detail[] = ['companyMobile', 'jobTitle', 'companyName', 'postalAddress', 'collaborationId'];
 
-/** Which of a contact's further details count. The rest of what differs stands below. */
+/** Which of a contact's further details are taken over on each occasion. `participantOf` has what else differs. */
 const DETAILS_TAKEN: Readonly<Record<Occasion, readonly Detail[]>> = {
   lookup: DETAILS,
   added: [],
@@ -75,7 +75,7 @@ export class Favourites extends ManagerPart<CParticipantManager> {
     return favourite;
   }
 
-  /** By id. Of two with the same office phone the later one counts. */
+  /** All favourites, by id. Of two with the same office phone the later one counts. */
   @operation({ names: ['requestId'] })
   getFavouriteParticipants(_requestId?: string): KeyedRecord<CParticipant> {
     const favourites = keyedRecord<CParticipant>();

@@ -45,7 +45,7 @@ export class PresenceQueries extends ManagerPart<CParticipantManager> {
     else this.manager.library.zukProtocol.getTelephonicAvailabilityForParticipant(userid, phoneNumber, answered);
   }
 
-  /** The same for several people, with one answer. */
+  /** Asks the web services whether several people can be called and written to. One event answers for all. */
   @operation({ names: ['participantsInfosArray', 'requestId'], called: true })
   getParticipantsPresence(participantsInfosArray: ParticipantInfo[] | undefined, requestId?: string): void {
     const { manager } = this;
@@ -74,8 +74,8 @@ export class PresenceQueries extends ManagerPart<CParticipantManager> {
   }
 
   /**
-   * Gives the presence that the session server keeps for a party: at once where it is known already. The callback gets
-   * it, or else the host. Whoever is refused gets false.
+   * Gives the presence that the session server keeps for a party: at once where it is known already. The callback gets it, else
+   * the host does by event. A request that is refused gives false.
    */
   @operation({
     names: ['participantInfos', 'requestId', 'callbackWithCollaborationPresence'],
@@ -89,7 +89,7 @@ export class PresenceQueries extends ManagerPart<CParticipantManager> {
   ): void {
     const { manager } = this;
     const participantInfo: ParticipantInfo = participantInfos ?? {};
-    // A search result is looked for by what else it says.
+    // A search result is looked for by its login, its mobile, and its lists of numbers and addresses.
     if (participantInfo.type === 'NOT_PARTICIPANT') {
       delete participantInfo.userid;
       delete participantInfo.phoneNumber;

@@ -120,7 +120,7 @@ test('a followed presence stays current, whoever else asks for it', async () => 
   };
   people.party(BO);
   await seconds(1);
-  // By the other login only the directory knows him.
+  // That "robert" is Bo's login, too, only the directory knows.
   al.company.web.soap('ZukContactProfile', 'getContactProfile', { loginName: 'bo', officePhone: '5001', email: BO });
   for (const [presence, login] of [
     ['busy', 'bo'],

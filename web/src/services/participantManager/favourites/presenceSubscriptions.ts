@@ -10,12 +10,12 @@ import type { CParticipant } from '../participant';
 const LEASE = 900;
 const RENEWAL = LEASE - 90;
 
-/** Seconds. Right after a break there are other things to do. */
+/** Seconds after a break until presences are asked for again. Right after it there are other things to do. */
 const RESTART = 10;
 
 interface Subscription {
   readonly userid?: string;
-  /** Who follows him. */
+  /** Who follows the presence: the name of a manager, or "UI" for the host. */
   readonly managerName?: string;
 }
 
@@ -24,7 +24,7 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
   /** Who follows whom, by `userIdKey`. */
   readonly #followers = new Map<string, Set<string>>();
   #renewal: ReturnType<typeof setTimeout> | undefined;
-  /** When it is due, in milliseconds since 1970. */
+  /** When the renewal is due, in milliseconds since 1970. */
   #renewalDue = 0;
 
   override forgetUser(): void {
@@ -71,7 +71,7 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     if (!this.#followers.size) this.#renewIn();
     const participant = this.#whomToAskFor(userid);
     if (!participant) return;
-    // What is known of him gets old now.
+    // From now on nobody tells when the presence changes.
     participant.presence = undefined;
     participant.basicPresence = undefined;
     const { manager } = this;
@@ -82,7 +82,10 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     manager.announce('onParticipantMgr_participantUpdate', [{ participant: json, from: '_unSubscribePresence' }]);
   }
 
-  /** Asks for somebody's presence. The latest question says how long the server goes on telling: he may be followed. */
+  /**
+   * Asks for somebody's presence. The latest question says how long the server goes on telling of it, also where the presence
+   * is followed.
+   */
   askForPresence(userid: string): void {
     this.manager.library.buddies.requestPresenceByUserId(userid, this.isPresenceSubscribed(userid) ? LEASE : 0);
   }
@@ -96,10 +99,10 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
   @operation()
   requestPresenceFromQad(): void {
     this.#renewIn();
-    // The next connection begins anew.
+    // After the next connection all are asked for again.
     if (!this.#followers.size || !this.#isOffered() || !this.manager.root.connectManager.isQadConnected()) return;
     this.#renewIn(RENEWAL);
-    // The commands of a call mustn't wait behind them.
+    // The commands of a call mustn't wait behind these questions.
     unhurried(() => {
       for (const userid of this.#followers.keys()) this.#follow(userid);
     });
@@ -156,7 +159,7 @@ export class PresenceSubscriptions extends ManagerPart<CParticipantManager> {
     return participant?.type === 'USER' && !participant.isFavourite ? participant : undefined;
   }
 
-  /** In so many seconds, in place of the time that was set before. Without a delay there is no renewal. */
+  /** Sets the next renewal, in so many seconds, in place of the one that was set before. Without a delay there is none. */
   #renewIn(delay?: number): void {
     clearTimeout(this.#renewal);
     this.#renewalDue = Date.now() + (delay ?? 0) * 1000;

@@ -67,7 +67,10 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     return this.#aliasFor(entry) ?? this.#lookFor(entry, cb);
   }
 
-  /** He is called at the number that is known. The store may have kept a former one: the next call goes to the new one. */
+  /**
+   * Asks the directory for a colleague who is being called, since the store may have a former number of his. This call goes to
+   * the number that is known, the next one to the new one.
+   */
   #check(colleague: CParticipant): void {
     const key = userIdKey(colleague.userid ?? '');
     if (!key || this.#checked.has(key) || colleague.isLoggedUser()) return;

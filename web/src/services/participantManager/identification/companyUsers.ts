@@ -24,8 +24,8 @@ const LONGEST_SEARCH = 5000;
 /** Finding out whether somebody from elsewhere is with the company. */
 export class CompanyUsers extends ManagerPart<CParticipantManager> {
   /**
-   * Looks for the colleague who is described, among those who are known and then in the directory. The event tells. A presence
-   * query, which has looked among those who are known, joins a search that is under way.
+   * Looks for the colleague who is described, among those who are known and then in the directory. An event tells the end. A
+   * presence query, which has looked among those who are known, joins a search that is under way.
    */
   @operation({ names: ['participantInfo', 'requestId'], called: true, makesRequestId: 'completingUser' })
   completingParticipantWithKVuser(participantInfo: ParticipantInfo | undefined, requestId = ''): void {
@@ -164,7 +164,7 @@ export class CompanyUsers extends ManagerPart<CParticipantManager> {
       const query = manager.pendingApiRequests.get(requestId.slice(PRESENCEWITHCOMPLETEUSER_REQUESTNAME.length));
       if (query?.apiName !== 'getCollaborationPresence') continue;
       if (colleague?.userid && !colleague.isFavourite) {
-        // One question to the session server, and the answer to one query.
+        // The session server is asked once, and answers this query alone.
         const { userid, phoneNumber } = colleague;
         query.addInfos.participant = { userid, phoneNumber };
         manager.askForPresence(userid);

@@ -133,7 +133,7 @@ test('whoever calls before the dialing rule has come is a colleague all the same
     const profiles = company.requests.slice(asked).filter(({ body }) => body.includes('getContactProfile'));
     return numbers.filter((number) => profiles.some(({ body }) => body.includes(number)));
   };
-  // He has never had a rule on this phone: the directory may know any number.
+  // Cy has never had a dialing rule on this phone: the directory may know any number.
   await signInAs(root, 'cy');
   expect(await namesAsked()).toEqual(['5001', '0891234567']);
   await signInAs(root, 'al');
@@ -219,7 +219,7 @@ test('a call by his user id lets the phone learn his new number, once after each
   company.web.soap('ZukContactProfile', 'getContactProfile', new Refusal('ERROR_UNEXPECTED', 'Oops'));
   expect([await call(), await call()]).toEqual(['5001', '5001']);
   serveContacts(company.web, company.session, company.assistants);
-  // The directory couldn't tell: it is asked again once it may.
+  // The directory couldn't tell: it is asked again after the next connection.
   company.session.pipe?.cut();
   await seconds(60);
   expect([await call(), await call()]).toEqual(['4001', '4001']);

@@ -24,9 +24,9 @@ export type Found = (participant: CParticipant) => void;
 
 /** Finding out who is behind an identity. */
 export class Completion extends ManagerPart<CParticipantManager> {
-  /** Those under way, by what is looked for. */
+  /** The searches that are under way, by kind and text of what is looked for. */
   readonly #searches = new Map<string, Search>();
-  /** Of whom the directory couldn't tell. */
+  /** Those of whom the directory couldn't tell: they are looked for again. */
   readonly #missed = new Map<string, Identity>();
 
   override forgetUser(): void {
@@ -51,7 +51,7 @@ export class Completion extends ManagerPart<CParticipantManager> {
     const key = `${type} ${userIdKey(ident)}`;
     const earlier = this.#searches.get(key);
     const waiting = cb ? [continued(this, cb)] : [];
-    // One that nobody has waited for may take long.
+    // An earlier search that nobody waited for may take long: a new one takes its place.
     if (earlier && (isUnhurried() || !earlier.isUnhurried)) {
       earlier.waiting.push(...waiting);
       return;
@@ -86,7 +86,7 @@ class Search {
   readonly #manager: CParticipantManager;
   readonly #identity: Identity;
   #participant: CParticipant;
-  /** He is among those who are known. */
+  /** Whether `#participant` is among those who are known. */
   #isStored: boolean;
   #isOver = false;
   readonly #ended: (isMissed: boolean) => void;
@@ -129,7 +129,7 @@ class Search {
     // Of those who were known before, only somebody uncertain can turn out to be the one who is found.
     const isOther = this.#isStored && !(isKept && this.#participant.isUncertain);
     if (isOther) this.#participant = strangerBehind(this.#identity);
-    // Without the web services, as a guest is, nobody can be asked: he is kept then.
+    // A guest has no web services that could be asked: the party is kept then.
     if (!profile && this.#manager.root.connectManager.getConnectionMode().zuk) {
       // Nobody could tell. He isn't kept, so that he is looked for again.
       this.#takeWhatIsTold('filled');
@@ -204,7 +204,7 @@ class Search {
     if (changed.includes('login')) buddies.usersByLoginName[profile.loginName] = buddy;
   }
 
-  /** His main number or address may be another one than that by which he was looked for. */
+  /** Lets the party be found by what he was looked for with, where his main number or address is another one. */
   #addAlias(): void {
     const { kind, text } = this.#identity;
     const { phoneNumber, userid } = this.#participant;
@@ -312,7 +312,7 @@ class Search {
   }
 }
 
-/** Whoever he is, this is all that is known of him. */
+/** A record of somebody of whom nothing is known but what he was looked for with. */
 function strangerBehind({ kind, text }: Identity): CParticipant {
   // In place of a user id a login of digits would be taken for a number.
   const id = kind === 'loginName' && isPhoneNumber(text) ? '' : text;

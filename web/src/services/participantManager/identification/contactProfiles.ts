@@ -22,12 +22,12 @@ const PROFILE_TYPES = {
 
 type ProbeKind = keyof typeof PROFILE_TYPES;
 
-/** One question to the directory: is the party known by this? */
+/** One question to the directory: does it know the party by this value? */
 export interface Probe {
   readonly kind: ProbeKind;
   readonly value: string;
   readonly profileType: ProfileType;
-  /** In a list, where the next question begins. */
+  /** The place in a list at which the next question goes on. */
   readonly nextIndex: number;
 }
 
@@ -122,10 +122,10 @@ export function applyProfile(
   mode: keyof typeof PROFILE_RULES,
 ): string[] {
   const { loginName, officePhone, userId: userid, photoUrl: imgSrc, companyMobile, firstName, lastName } = profile;
-  // A favourite's numbers belong together.
+  // A favourite who has a number keeps it in all its forms.
   const number = mode === 'favourite' && party.phoneNumber ? undefined : officePhone;
   const found = {
-    // Several colleagues may have no phone on their desks.
+    // A colleague without a desk phone has an empty number, which is no id.
     id: officePhone || userid,
     phoneNumber: number,
     canonicalNumber: number,

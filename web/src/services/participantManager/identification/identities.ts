@@ -7,7 +7,7 @@ import { CParticipant, type ParticipantInfo } from '../participant';
 
 /** Telling who somebody is by his numbers and addresses alone: the tests of `../../identity.ts`, with what they need to know. */
 export class Identities extends ManagerPart<CParticipantManager> {
-  /** The company's own. */
+  /** The company's own domains. */
   #domains = new Set<string>();
 
   override forgetUser(): void {

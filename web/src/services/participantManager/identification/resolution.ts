@@ -7,7 +7,7 @@ import type { CParticipantManager } from '..';
 import { CParticipant, type ParticipantInfo } from '../participant';
 import type { Found } from './completion';
 
-/** What names a party: the first of these texts that there is. Its form tells what it is, and not the name it has here. */
+/** What names a party: the first of these texts that there is. Its form tells what it is, not the field in which it stands. */
 export interface PartyIdentity extends Pick<ParticipantInfo, 'type' | 'nickname'> {
   /** Only "anonymous" counts here. */
   id?: string;
@@ -116,7 +116,7 @@ function knownOf(manager: CParticipantManager, identity: Identity): CParticipant
   return aliasOwnerOf(manager, identity) ?? kept(manager, identity);
 }
 
-/** Another number or address of somebody's leads to the one under which he is kept. */
+/** Whoever has the text as a further number or address, beside the one under which he is kept. */
 export function aliasOwnerOf(manager: CParticipantManager, { kind, text }: Identity): CParticipant | undefined {
   const aliases = {
     phoneNumber: manager.additionalNumbers,

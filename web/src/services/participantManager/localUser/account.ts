@@ -22,7 +22,7 @@ const AVATAR_ERRORS: ReadonlyMap<string, ErrorLabel> = new Map([
   ['1911', 'AVATAR_CANNOT_BE_DELETED'],
 ]);
 
-/** Following what the servers tell of the signed-in user. What he has asked for ends with it. */
+/** Following what the servers tell of the signed-in user. Such an event also ends the request of his that it confirms. */
 export class AccountChanges extends ManagerPart<CParticipantManager> {
   constructor(manager: CParticipantManager) {
     super(manager);
@@ -94,7 +94,7 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
     participant.isFavourite = true;
     participant.type = 'USER';
     const { officePhone } = userInfo;
-    // Without the session server there is but his account.
+    // Without the session server only his account tells of him.
     const told = {
       ...userInfo,
       firstName: userInfo.firstName || firstName,
@@ -211,7 +211,7 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
     this.manager.report(error, { label: AVATAR_ERRORS.get(String(id)), comment, requestId: request?.requestId });
   }
 
-  /** Ends the request for this picture. */
+  /** Ends the request to make this picture his current one. */
   #endChoice(avatarId: string): ParticipantRequest | undefined {
     const { pendingApiRequests } = this.manager;
     const request = pendingApiRequests.find('setAvatar', ({ apiParams }) => apiParams.id === avatarId);
@@ -227,7 +227,7 @@ export class AccountChanges extends ManagerPart<CParticipantManager> {
   }
 }
 
-/** A device is new with each account. What else was known of it stays. */
+/** Each account comes with new records of the devices. What else was known of a device stays. */
 function keepStates(devices: readonly LocalDevice[] = [], known: readonly LocalDevice[] = []): void {
   for (const device of devices) {
     const given = Object.entries(device).filter(([, value]) => value);
@@ -239,7 +239,7 @@ function keepStates(devices: readonly LocalDevice[] = [], known: readonly LocalD
   }
 }
 
-/** A flag may come as a number. Nothing where it says neither. */
+/** Reads a flag, which may come as a number. Undefined when it is neither true nor false. */
 function allowed(flag: unknown): boolean | undefined {
   const number = Number(flag ?? Number.NaN);
   return number === 1 || (number === 0 ? false : undefined);

@@ -12,7 +12,7 @@ import type { CParticipant, ParticipantJson } from '../participant';
 
 /** One of the user's devices, with what his call routing makes of it. */
 export interface LocalDevice extends Device {
-  /** Where a nomadic device is now. */
+  /** The number at which a nomadic device is now. */
   number?: string;
   isSelectedRoute?: boolean;
 }
@@ -100,7 +100,7 @@ export class CLocalParticipant {
   public_photo_url: string | undefined;
   dialingRule: Partial<DialingRule> | undefined;
   readonly #manager: CParticipantManager;
-  /** As it was last told by whoever tells changes only. */
+  /** What `announceNews` has told last, for `hasNews`. */
   #known: LocalParticipantJson | undefined;
 
   constructor(manager: CParticipantManager) {
@@ -187,7 +187,7 @@ export class CLocalParticipant {
     return devices;
   }
 
-  /** Tells everybody of him. */
+  /** Tells the host and the managers of the signed-in user. */
   announce(requestId?: string): LocalParticipantJson | undefined {
     const localParticipant = this.serializeLocalParticipant();
     if (localParticipant) {
@@ -197,13 +197,13 @@ export class CLocalParticipant {
     return localParticipant;
   }
 
-  /** The same, and notes what has been told, for `hasNews`. False when nothing could be. */
+  /** Tells of the signed-in user, and notes what has been told, for `hasNews`. False when nothing could be. */
   announceNews(requestId?: string): boolean {
     this.#known = deepCopy(this.announce(requestId));
     return !!this.#known;
   }
 
-  /** Whether there is anything that hasn't been told. */
+  /** Whether anything of the signed-in user is new since `announceNews`. */
   hasNews(): boolean {
     return !this.#known || !equals(this.serializeLocalParticipant(), this.#known);
   }

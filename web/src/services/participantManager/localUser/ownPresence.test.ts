@@ -90,12 +90,12 @@ test('his last choice counts, though the server has not told the one before', as
   await seconds(5);
   const { presence, userNote } = people.localParticipant.participant ?? {};
   expect([presence, userNote]).toEqual(['online', '']);
-  // Once that is told nothing is new.
+  // What the server has confirmed isn't sent again.
   people.setPresence('online');
   people.setUserNote('');
   await seconds(5);
   expect(sent() - before).toBe(4);
-  // What doesn't get there is sent when he chooses it again.
+  // A choice that gets lost on its way is sent when he makes it again.
   people.setPresence('busy');
   await seconds(0.5);
   vi.spyOn(al.company, 'handle').mockImplementationOnce((_request, reply) => reply.cut());

@@ -73,7 +73,7 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
     localParticipant.announce();
   }
 
-  /** For whoever has changed something that the signed-in user shows. */
+  /** For a manager that has changed something which the host shows of the signed-in user. */
   @operation('requestId')
   forceSendEventLocalParticipantChange(requestId?: string): void {
     this.manager.localParticipant.announce(requestId);
@@ -121,7 +121,7 @@ export class OwnProfile extends ManagerPart<CParticipantManager> {
     else answered(OVERTAKEN);
   }
 
-  /** Whether the server has it so, and he has chosen nothing else meanwhile. */
+  /** Whether the server has this value already, and he has chosen nothing else meanwhile. */
   #isKnown(name: string, value: string, before: string | undefined): boolean {
     const own = Object.hasOwn(OWN, name) ? OWN[name] : undefined;
     return !!own && (own(this.manager.localParticipant) || '') === value && value === before;

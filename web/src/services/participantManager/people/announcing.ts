@@ -47,8 +47,8 @@ export class Announcing extends ManagerPart<CParticipantManager> {
   }
 
   /**
-   * Tells of a change. When the party was looked for under an identity, and is known now, the search ends here. `from` says
-   * who tells.
+   * Tells of a change. `ident` is what the party was looked for with: once he is known, he is "PENDING" no more. `from` names
+   * the step that tells.
    */
   @operation('participant', 'ident', 'from')
   sendEventOfUpdatedParticipant(participant: CParticipant, ident?: string, from?: string): void {
@@ -66,7 +66,7 @@ export class Announcing extends ManagerPart<CParticipantManager> {
   /** Tells what has become of a favourite. One that is removed has been told of before. */
   announceFavourite(participant: CParticipant, from: FavouriteChange, requestId?: string): void {
     const { manager } = this;
-    // A sign-in brings all favourites.
+    // A sign-in brings all favourites at once: the address book isn't hurried for them.
     const json = unhurried(() => manager.serializeParticipant(participant, false, true), !requestId);
     const isNew = from !== 'deletedFavourite' && this.addInParticipantAdded(participant);
     const event = isNew ? 'onParticipantMgr_participantAdd' : 'onParticipantMgr_participantUpdate';

@@ -6,7 +6,7 @@ import { type CParticipant, noImCapabilities } from '../participant';
 
 /** Where people can be written to. */
 export class InstantMessaging extends ManagerPart<CParticipantManager> {
-  /** Works out anew where messages reach him, and lets him be found by those addresses. */
+  /** Works out anew where messages reach a party, and lets him be found by those addresses. */
   @operation('participant')
   updateIMCapabilities(participant: CParticipant | undefined): void {
     if (!participant) return;
@@ -22,7 +22,7 @@ export class InstantMessaging extends ManagerPart<CParticipantManager> {
       capabilities.imQOR = true;
       capabilities.imMain = userid;
     }
-    /** An alias leads to his user id, so that without one there is none. */
+    /** The party is found by a further address only when he has a user id, to which it leads. */
     const addFurther = (address: string, kind: 'XMPP' | 'KV' | 'NOT_USEABLE_IN_KV') => {
       imAddresses[address] = kind;
       if (kind === 'NOT_USEABLE_IN_KV') return;

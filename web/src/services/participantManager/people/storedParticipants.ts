@@ -48,8 +48,8 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
 
   #write(participant: CParticipant): void {
     const { userid, phoneNumber, login = '' } = participant;
-    // Each has a row of his own. Under a login of digits that of the number's owner may stand: whoever has nothing else isn't
-    // stored, but looked for again after a restart.
+    // Each party has a row of his own. A login of digits would name the row of that number's owner: whoever has nothing else
+    // isn't stored, and is looked for again after a restart.
     participant.id ||= userid || phoneNumber || (isPhoneNumber(login) ? '' : login);
     if (!participant.id) return;
     participant.wasUsed = undefined;
@@ -120,7 +120,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     this.#forgetAliases(phoneNumber);
   }
 
-  /** The numbers that lead to a desk phone are looked up anew once a colleague has got it, or has left it for another one. */
+  /** Once a desk phone has another holder, or one less, the numbers that lead to it are looked up anew. */
   settleAliases({ phoneNumber: number = '', userid }: CParticipant, former = number): void {
     const before = this.manager.participantsInfoByPhoneNumber[number];
     if (before?.type === 'USER' && !isSameId(before.userid, userid)) this.#forgetAliases(number);
@@ -141,12 +141,12 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     });
   }
 
-  /** Knows again whom the user's table holds, and goes on then. */
+  /** Reads the user's table, so that all whom it holds are known again, and goes on then. */
   @operation('callback_function', 'callback_params')
   restoreLocalInformation<T>(callback_function: (parameters: T) => void, callback_params: T): void {
     const { user } = this.manager.library;
     const goOn = () => callback_function(callback_params);
-    // One that can't be read keeps nobody from signing in.
+    // A row that can't be read keeps nobody from signing in.
     const restoreOne = guard(this, 'restoreLocalInformation', this.#restore.bind(this), { report: 'event' });
     const restore = (rows: Rows) => {
       for (const { id, data } of Object.values(rows)) restoreOne(id, data as ParticipantInfo | undefined);
@@ -199,7 +199,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
       holder.dialableCompanyMobile = number;
       if (!isFavourite) this.storeLocalInformation(participant);
     };
-    // A sign-in may bring hundreds.
+    // A sign-in may bring hundreds of colleagues: their mobiles can wait.
     unhurried(() => askDialable(manager, companyMobile, take));
   }
 
@@ -212,7 +212,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     this.storeLocalInformationInMemoryCache(participant);
   }
 
-  /** A guest has no table. False then. */
+  /** Runs the step with the user's table. Gives false for a guest, who has none. */
   #use(step: (store: CStorage, table: string) => void): boolean {
     const table = this.manager.getStorageTableNameOfNonFavourites();
     if (table) step(this.manager.library.localStorage, table);
@@ -225,11 +225,11 @@ export function haveSameEnd(one: string, other: string): boolean {
   return one.slice(-4) === other.slice(-4);
 }
 
-/** What has been stored of a party, without what earlier versions got wrong. Nothing for whom it doesn't name. */
+/** What has been stored of a party, without what earlier versions got wrong. Nothing where it names nobody. */
 function cleaned(manager: CParticipantManager, data: ParticipantInfo): ParticipantInfo | undefined {
   if (isAnonymousParticipant(data)) return undefined;
   if (data.type === 'USER') data.canonicalNumber ||= data.phoneNumber;
-  // Somebody who is known already may take his place: he stays as he is.
+  // The record of somebody who is known already may take its place. It is copied, and stays as it is.
   const known: Readonly<Record<string, ParticipantInfo>> = manager.participantsInfoByPhoneNumber;
   const info = { ...updatePhoneNumberWithUseridNumberIfNoPhone(data, known), ...NO_PRESENCE };
   if (info.nickname === 'undefined' || info.nickname === 'undefined undefined') info.nickname = '';

@@ -83,7 +83,7 @@ export class Updates extends ManagerPart<CParticipantManager> {
   storeFavourite(favourite: CParticipant): void {
     const { buddies } = this.manager.library;
     const { userid = '' } = favourite;
-    // The table is the contacts': it has their type and alias.
+    // The data model's contacts own this table: a row needs their type and alias.
     const { alias: nickname, type } = buddies.getUser(userid) ?? {};
     buddies.storeFavouritesLocalStorage({ ...favourite, userid, nickname, type }, true);
     buddies.updateUserWithFavouritesLocalStorage(userid);
@@ -134,7 +134,7 @@ export class Updates extends ManagerPart<CParticipantManager> {
     return true;
   }
 
-  /** Takes a contact's picture. Gives the record when it is a new one. */
+  /** Takes over a contact's picture. Gives his record when the picture is a new one. */
   @operation('cUser')
   updatePhoto({ userid, avatar }: Pick<CUser, 'userid' | 'avatar'>): CParticipant | undefined {
     const participant = userid && avatar ? this.manager.getLocalInformation(userid, 'userid') : undefined;
