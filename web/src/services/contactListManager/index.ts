@@ -27,11 +27,15 @@ interface Told extends Numbers {
 const EVENTS = {
   onContactListMgr_whiteListDeleted: event<[{ name: string }]>(),
   onContactListMgr_contactListDeleted: event<[{ name: string }]>(),
+  /** The white list has changed, or answers `getWhiteList`. */
   onContactListMgr_whiteListUpdated: event<[Told]>(),
+  /** A list has changed, or answers `getContactList`. */
   onContactListMgr_contactListUpdated: event<[Told]>(),
+  /** Answers `getContactLists`. */
   onContactListMgr_contactListsUpdated: event<[{ contactList: (Numbers & { name: string })[]; requestId?: string }]>(),
   onContactListMgr_whiteListCreated: event<[Told]>(),
   onContactListMgr_contactListCreated: event<[Told]>(),
+  /** The server has accepted a change. What has become of the list follows with an event of its own. */
   onContactListMgr_operationSuccess: event<[{ operation: 'setContactList' | 'removeContactList' }]>(),
   onContactListMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };

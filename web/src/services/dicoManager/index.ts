@@ -8,6 +8,7 @@ import { CManager } from '../manager';
 import type { CQOR } from '../qor';
 
 const EVENTS = {
+  /** All texts, by their keys: after each change of the language, and as the answer to `askDico`. */
   onDicoLoaded: event<[Texts]>(),
   onDicoManager_ErrorOccurred: event<[ErrorPayload]>(),
 };

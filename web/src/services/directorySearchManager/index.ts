@@ -21,10 +21,13 @@ interface NativeResult extends SearchResult {
 }
 
 const EVENTS = {
+  /** Answers `searchOnServer`, which searches the company directory. */
   onDirectorySearchMgr_SearchOnServerResult: event<[SearchResult]>(),
   /** More people were found than are shown: in place of `…_SearchOnServerResult` this event brings the first ones. */
   onDirectorySearchMgr_SearchOnServerTooManyResults: event<[SearchResult]>(),
+  /** Answers `searchOnLocal`: the favourites that were found, followed by others of the address book. */
   onDirectorySearchMgr_SearchOnLocalResult: event<[SearchResult]>(),
+  /** Answers `searchOnNative`, and comes with each `searchOnLocal`: only those of the address book. */
   onDirectorySearchMgr_SearchOnNativeResult: event<[NativeResult]>(),
   onDirectorySearchMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };

@@ -35,9 +35,11 @@ interface GroupJson {
 }
 
 const EVENTS = {
+  /** Answers `getHuntingGroup`. `group` is missing when there is no such hunting group. */
   onHuntingGroupMgr_getGroupResponse: event<[{ group?: GroupJson; requestId?: string }]>(),
   /** The groups after each load come as the event's argument itself, a group that the server pushes as its member `group`. */
   onHuntingGroupMgr_groupCreated: event<[GroupJson | { group: GroupJson }]>(),
+  /** Members have come or gone, or have logged in or out: only the changes are told. */
   onHuntingGroupMgr_groupModified:
     event<
       [
@@ -51,6 +53,7 @@ const EVENTS = {
         },
       ]
     >(),
+  /** The group is gone. With each load all known groups are told so, and then created anew. */
   onHuntingGroupMgr_groupRemoved: event<[{ identifier: string; name?: string }]>(),
   onHuntingGroupMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };

@@ -21,15 +21,22 @@ import { SessionEvents, type SipInfos } from './sessionEvents';
 export type { SipInfos };
 
 const EVENTS = {
+  /** Something has happened to a session of the softphone. The communication manager follows it: a host needn't. */
   onLocalSipMgr_SIPAudioVideo: event<[SipInfos]>(),
+  /** The softphone's account for the desktop, for a PYX user, or from the store. The host signs its softphone in with it. */
   onLocalSipMgr_SIPConfigurationLoaded: event<[SipConfig]>(),
+  /** The softphone's account for the phone. The host signs its softphone in with it. */
   onLocalSipMgr_SIPConfigurationLoadedMobileAndroid: event<[SipConfig]>(),
+  /** The file from which `…_SIPConfigurationLoadedMobileAndroid` was made, for hosts that read it themselves. */
   onLocalSipMgr_DeviceManagementIphoneLoaded: event<[xml: string]>(),
+  /** The file from which `…_SIPConfigurationLoaded` was made, for hosts that read it themselves. */
   onLocalSipMgr_DeviceManagementLoaded: event<[xml: string]>(),
   onLocalSipMgr_ErrorOccurred: event<[ErrorPayload]>(),
+  /** The SIP account for video in the browser, on front ends that get one. */
   onLocalSipManager_sipConfigurationLoadedWebRTC: event<[VideoProfile]>(),
   /** The host itself dispatches this event, to tell of a session of a SIP stack in the browser. */
   onLocalSipMgr_sipFlowWebRTC: event<[SipInfos]>(),
+  /** "connect" once the softphone is registered, "disconnect" when it isn't any more. */
   onLocalSipMgr_registrationStatusChanged: event<[status: string]>(),
 };
 

@@ -19,17 +19,23 @@ type MiniUserAgentEvent = [{ requestId?: string }?];
 const EVENTS = {
   /** The tamsa stack tells of its calls, in XML. */
   onNativeInterface_SIPEvent: event<[xml: string]>(),
+  /** The tamsa stack tells something that isn't about one of its calls, in XML. */
   onNativeInterface_TamsaInfosEvent: event<[xml: string]>(),
   /** The state of the phone's cellular call has changed. */
   onNativeInterface_GSMEvent: event<[{ state: 'incoming' | 'connected' | 'disconnected'; number: string }]>(),
   /** The host's other SIP stack tells of its calls. */
   onNativeInterface_SIPDoubangoEvent: event<[SipInfos]>(),
+  /** The softphone has been registered, or isn't any more. See `setSIPRegistrationStatus` for the two texts. */
   onNativeInterface_SIPRegisterChange: event<[action: string, status: string]>(),
+  /** The phone has changed its network: the connection is checked at once. */
   onNativeInterface_networkChange: event(),
+  /** A contact of the phone's address book has changed. This is only logged. */
   onNativeInterface_nativeContactChange: event<[{ contactId: string | number }]>(),
+  /** On front ends whose host opens the event pipe: it is being opened. The next two tell that it broke, and what it brings. */
   onNativeInterface_QadEventPipeOpenInProgress: event(),
   onNativeInterface_QadEventPipeSocketIsBroken: event(),
   onNativeInterface_QadEventPipeNewEvents: event<[text: string]>(),
+  /** The mini user agent has started, stopped or failed. */
   onNativeInterface_miniUA_started: event<MiniUserAgentEvent>(),
   onNativeInterface_miniUA_stopped: event<MiniUserAgentEvent>(),
   onNativeInterface_miniUA_error: event<MiniUserAgentEvent>(),

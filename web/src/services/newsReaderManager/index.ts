@@ -13,6 +13,7 @@ import { byDate, fetchNews, type NewsItem } from './feeds';
 export type { NewsItem };
 
 const EVENTS = {
+  /** Answers `loadRecentNews`. */
   onNewsReaderMgr_newsReceived: event<[{ news: NewsItem[] }]>(),
   /** Another user has sent news with `sendNewsToParticipant`. */
   onNewsReaderMgr_newFeedNewsReceived: event<[{ sender: ParticipantJson | string; message: ClientData }]>(),

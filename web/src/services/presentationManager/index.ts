@@ -46,11 +46,15 @@ const EVENTS = {
   onPresentationMgr_annotationsCleared: event<[{ callId: string; docId: string; page: number }]>(),
   onPresentationMgr_annotationUpdated: event<[OnPage]>(),
   onPresentationMgr_ErrorOccurred: event<[ErrorPayload]>(),
+  /** Another member has taken the pointer: nobody else can point now. */
   onPresentationMgr_laserTake: event<[Pointer]>(),
+  /** The pointer is free. */
   onPresentationMgr_laserRelease: event<[Pointer]>(),
   /** Another member has taken the pointer while the user held it: he has lost it. */
   onPresentationMgr_laserCancel: event<[Pointer]>(),
+  /** Another member points at something. `data` is what his host has given. */
   onPresentationMgr_laserShow: event<[Pointer & { data?: unknown }]>(),
+  /** Another member doesn't point at anything any more, but keeps the pointer. */
   onPresentationMgr_laserHide: event<[Pointer]>(),
 };
 

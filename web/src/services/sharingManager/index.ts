@@ -21,12 +21,15 @@ interface SessionEvent {
 }
 
 const EVENTS = {
+  /** This device views the sharing no longer. */
   onSharingMgr_viewerLegClosed: event<[SessionEvent]>(),
   /** Somebody shares an application, which the host can offer to show. The event comes again when its name is told later. */
   onSharingMgr_viewerSessionAvailable: event<[SessionEvent & { applicationName?: string; owner?: ParticipantJson }]>(),
+  /** Answers `startViewing`: the address from which the host gets the pictures. */
   onSharingMgr_viewerLegOpened: event<[SessionEvent & { mediaUrl: string }]>(),
   /** The sharing has ended, or it can't take this user as a further viewer. */
   onSharingMgr_sessionClosed: event<[SessionEvent & { cause?: 'MAX_VIEWER_REACHED' }]>(),
+  /** Answers `openSession`: the address to which the host sends the pictures. */
   onSharingMgr_sessionOpened: event<[SessionEvent & { mediaUrl: string }]>(),
   onSharingMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };

@@ -33,9 +33,13 @@ interface Question {
 }
 
 const EVENTS = {
+  /** Answers `loadTweetsOfUser`. */
   onSocialNetworksManager_newTweetsReceived: event<[TweetsInformations]>(),
+  /** Answers `loadTwitterUserAccount`. */
   onSocialNetworksManager_TwitterAccountInfosReceived: event<[AccountProfile]>(),
+  /** Answers `getFriendsList`: the accounts that a user follows. */
   onSocialNetworksManager_FriendsListResult: event<[AccountSummary[]]>(),
+  /** Answers `getFollowersList`. */
   onSocialNetworksManager_FollowersListResult: event<[AccountSummary[]]>(),
   onSocialNetworksManager_ErrorOccurred: event<[ErrorPayload]>(),
 };

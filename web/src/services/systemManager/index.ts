@@ -34,7 +34,9 @@ const EVENTS = {
   /** How many seconds a conference of each kind may last. */
   onSystemMgr_maxConferenceDurationChange:
     event<[{ maximumConferenceDuration: Partial<Record<DurationKind, number>> }]>(),
+  /** What the passwords of the user's meetings must be like. */
   onSystemMgr_meetingPasswordPolicyChange: event<[{ meetingPassword: MeetingPasswordPolicy }]>(),
+  /** The server-wide parameters, all of them: with the first sign-in, and when one has changed. */
   onSystemMgr_systemParametersChange: event<[{ parameters: SystemParameters }]>(),
   onSystemMgr_ErrorOccurred: event<[ErrorPayload]>(),
   /** "APPLICATION_READY": all managers have loaded, the host can show all data. "LOGIN_FAIL": the sign-in has failed. */
