@@ -57,7 +57,7 @@ test('the host hears of a communication as it changes', async () => {
   expect(told()).toEqual([{ ...dinner, communicationOwner: expect.objectContaining({ userid: AL }) }]);
   await add(BO, 'audio');
   expect(told()).toEqual([]);
-  // A recording is told by itself.
+  // A recording is told with an event of its own.
   await rename('Supper', leg);
   expect(told()).toMatchObject([
     { subject: 'Supper', recording: false },
@@ -169,7 +169,7 @@ test('whoever is still being looked for has a status as soon as he can', async (
     return participant && context.addNewParticipantStatus(participant);
   });
   expect([colleague?.audioLeg, stranger]).toEqual([false, undefined]);
-  // It is known later who he is.
+  // Who the stranger is becomes known later.
   await add(outside, 'audio');
   await add(userid, 'audio');
   await add('5999', 'audio', { pairs: { wuz_type: ' SERVICE', isactive: 'true' } });

@@ -6,9 +6,9 @@ import type { CConversationContext } from './context';
 import { takePicture } from './host/pictures';
 import { audioLegs } from './legs';
 
-/** The server tells what has changed in a call: its own members, and the legs, dropped ones included. */
+/** The server tells what has changed in a call: its data, and the legs, dropped ones included. */
 export function updateCommunication(context: CConversationContext, call: CCall, legs: readonly CCallLeg[]): void {
-  // Whatever fails in such a step, the user still hears that he is called, and that a call has ended.
+  // Whatever fails in one of these steps, the user still hears that he is called, and that a call has ended.
   const apart = (name: string, step: () => void) => guard(context, name, step, { report: 'event' })();
   apart('takeUpdate', () => {
     takeInformations(context, call);
@@ -46,7 +46,7 @@ function takeInformations(context: CConversationContext, call: CCall): void {
   const isKnown = (Object.keys(told) as (keyof typeof told)[]).every((name) => looselyEqual(told[name], known[name]));
   if (isKnown && context.hasToldInformations) return;
   Object.assign(known, told);
-  // Where he stays in it, he hears of it afterwards.
+  // While he is closing the communication nothing is told. If he stays in it after all, it is told later.
   context.hasToldInformations = !manager.isClosing(context.id);
   if (context.hasToldInformations) tellInformations(context, call);
 }
@@ -82,7 +82,7 @@ function noteDevice({ mapOfDevicesStates }: CConversationContext, call: CCall): 
 
 function takeLegs(context: CConversationContext, call: CCall, legs: readonly CCallLeg[]): void {
   const { me } = context.manager;
-  /** Once it has changed, the host hears of it with each further leg too. */
+  /** The user has come into the messages, or left them. The host then hears of it with each further leg, too. */
   let isNews = false;
   for (const leg of legs) {
     const { type } = leg;

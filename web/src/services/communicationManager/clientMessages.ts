@@ -9,7 +9,7 @@ import type { CCommunicationManager } from '.';
 
 /** What clients of the middleware order each other to do in a communication. */
 interface Order {
-  /** Anybody can send one. */
+  /** Whether the sender may give this order: anybody can send one. */
   isAllowed(message: ClientMessage, conversation: CConversation | undefined, manager: CCommunicationManager): boolean;
   obey(callId: string, manager: CCommunicationManager, data: ClientMessage['data']): void;
 }

@@ -13,7 +13,7 @@ const LETTING_IN = 20_000;
 interface Awaited {
   /** When he has asked for its window. */
   readonly since: number;
-  /** He has thought better of it. */
+  /** He has left before he was let in. */
   hasLeft: boolean;
 }
 
@@ -23,12 +23,12 @@ interface Awaited {
  * and whatever still appears of it is ended at once.
  */
 export class Closing extends ManagerPart<CCommunicationManager> {
-  /** By call id, until he is in. */
+  /** The meetings into which he is still to be let, by call id. */
   readonly #awaited = new Map<string, Awaited>();
 
   override start(): void {
     const { server, conversations } = this.manager.library;
-    // The meeting manager asks for it, too.
+    // The meeting manager sends this command, too.
     this.manager.hear(server, 'onSend', (_api, action, { callid }) => {
       if (action !== 'open_conference_window') return;
       const callId = String(callid);
@@ -41,9 +41,9 @@ export class Closing extends ManagerPart<CCommunicationManager> {
       const isNew = !conversations.getCall(callId)?.legs[id];
       if (isNew && type !== 'hidden') this.#takeLeg(callId, particId, type, pairs);
     };
-    // Before the data model does.
+    // This comes before the data model's own step: a leg that the call doesn't have yet is new.
     hear(this, server, { UpdateCallLeg: hearLeg }, { priority: 1 });
-    // As the connection broke, the server may not have heard that he leaves it again.
+    // The server may not have heard that he has left a meeting, since the connection broke.
     const leaveAgain = () => {
       for (const callId of this.#awaited.keys()) if (this.#staysOut(callId)) this.manager.closeMessages(callId);
     };
@@ -63,7 +63,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     this.manager.postConversationContexts[key] = { newConvEventToBeClosed: true };
   }
 
-  /** Uses the record up. True when there was one. */
+  /** Deletes the record of a communication that the user is closing. True when there was one. */
   endClosing(key = ''): boolean {
     const wasClosing = this.isClosing(key);
     delete this.manager.postConversationContexts[key];
@@ -76,7 +76,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     if (meeting) meeting.hasLeft = true;
   }
 
-  /** He wants it after all: the host hears of it again. A call that he has given up in it stays over. */
+  /** The user wants the communication after all: the host hears of it again. A call that he has hung up there stays over. */
   reopen(callId = ''): void {
     const context = this.manager.getConversationContext(callId);
     const wasClosing = this.endClosing(callId);
@@ -92,7 +92,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     context.callGivenUp = { since: Date.now() };
   }
 
-  /** Whether a leg is of such a call: the first that comes. Where he is on his way in again, he takes it. */
+  /** Whether a leg belongs to a call that the user has given up. The first one that comes does, unless he is joining again. */
   isGivenUp({ id, callGivenUp }: CConversationContext, leg: CCallLeg): boolean {
     const { manager } = this;
     if (!callGivenUp || Date.now() - callGivenUp.since >= LETTING_IN) return false;
@@ -104,7 +104,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
   #staysOut(callId: string): boolean {
     const meeting = this.#awaited.get(callId);
     if (!meeting?.hasLeft || Date.now() - meeting.since >= LETTING_IN) return false;
-    // As long as the host shows it, it has yet to hear of the end.
+    // As long as the host shows the meeting, it has yet to hear of the end.
     return !this.manager.getConversationContext(callId)?.event_onComMg_newCommunication_AlreadySent;
   }
 
@@ -115,7 +115,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     if (!me.isLogin(String(userid)) || String(statustype).includes('dropped')) return;
     const isCalledIn = creator && !me.hasMade({ creator: String(creator) });
     const context = this.manager.getConversationContext(callId);
-    // At the next connection the call that he has given up would be left, and this one with it.
+    // Otherwise the call that he has given up would be ended again at the next connection, and this one with it.
     if (isCalledIn && type === 'audio' && context?.callGivenUp) context.hangUpUsingTamsa = 'none';
     if (isCalledIn && this.isClosing(callId)) {
       this.reopen(callId);

@@ -64,14 +64,14 @@ test('documents are shown as they change, and why one could not be', async () =>
   ]);
   expect(company.session.count('get_document_list')).toBe(1);
 
-  // After each break the server tells of it again. The next attempt may fail, too.
+  // After each break the server tells of the failed document again. The next conversion may fail, too.
   for (const status of ['error', 'error', 'converting', 'error']) add(status, '12');
   push('DeleteDocument', 'c1', 'd1');
   add('error', '12');
   await seconds(1);
   expect(events().filter(([name]) => name === 'onComMg_ErrorOccurred')).toHaveLength(3);
 
-  // Nothing of it stays, and another one may bear the same id.
+  // Nothing of a conversation stays after its end, and another one may bear the same id.
   const first = context();
   push('ConversationEnded', 'c1');
   await seconds(1);
@@ -183,7 +183,7 @@ test('only those who may give orders are obeyed', async () => {
   expect(await order(AL, 'closeIMSession')).toBe(false);
   expect(await order(BO, 'ownerIsRequestedToBeBack')).toBe(false);
   expect(conversation.ownerWantsToBeBackWithIMMedia).toBe(true);
-  // Other managers have their own.
+  // Other managers have orders of their own.
   for (const action of ['toString', 'meetingChanged'])
     expect(await order('eve@example.com', action), action).toBe(false);
   expect(await order('eve@example.com', 'dropParticipant', { id: 'c1' })).toBe(false);

@@ -44,14 +44,14 @@ interface CommunicationInformations {
 export class CConversationContext extends CUnsubscribeAll {
   /** The server call id. */
   readonly id: string;
-  /** The reference of the call that this one continues. */
+  /** The exchange's reference of the call that this one continues. */
   previousCallId: string | undefined;
 
   // What the host knows
-  /** By user id. */
+  /** The participants of whom the host has been told, by user id, or by number where they have none. */
   readonly eventParticipantAddedAlreadySent = keyedRecord<true>();
   event_onComMg_newCommunication_AlreadySent = false;
-  /** What `communicationInformations` says, since it was told of the communication. */
+  /** The host has heard what `communicationInformations` says, since it was told of the communication. */
   hasToldInformations = false;
   callMediaAlreadyOpened = false;
   sipCallIdLinkageAlreadySent = false;
@@ -63,7 +63,7 @@ export class CConversationContext extends CUnsubscribeAll {
   /** How the call has come to him, "PICKED_UP" or "FORWARDED", and the number that was called first. */
   cause: string | undefined;
   initialCalled: string | undefined;
-  /** Of the notice that he is called. */
+  /** What the user can do with the ringing call, as the host's notice shows it. */
   previousCapabilitiesIntoMediaInvitation: Partial<InvitationCapabilities> = {};
   readonly mediasStatus: Required<MediasStatus> = {
     audio: false,
@@ -72,7 +72,7 @@ export class CConversationContext extends CUnsubscribeAll {
     presentation: false,
     sharing: false,
   };
-  /** By `getParticipantStatusId`. */
+  /** By the key that `getParticipantStatusId` gives. */
   readonly participantsStatus = keyedRecord<ParticipantStatus>();
   readonly localParticipantCapabilities = new Capabilities();
   readonly communicationInformations: CommunicationInformations = {
@@ -96,32 +96,35 @@ export class CConversationContext extends CUnsubscribeAll {
   gsmId: number | undefined;
   /** The state of each of the user's devices, in the server's words. */
   readonly mapOfDevicesStates = keyedRecord<string>();
-  /** The softphone has hung up, and the server may have to hear of it again: at the next break, or as soon as it can be reached. */
+  /**
+   * The user has hung up on the softphone, and the server may not hear of it. A break of the connection makes a
+   * "HangUpMustBeDone" of it: the call is ended once more at the next connection.
+   */
   hangUpUsingTamsa: 'none' | 'hangUpShouldBeDone' | 'HangUpMustBeDone' = 'none';
-  /** Set by a break of the connection, until the call has been looked for among those that live. */
+  /** "disconnected" from a break of the connection until it is known whether the call still lives. */
   tag: 'connected' | 'disconnected' | undefined;
-  /** The softphone's sessions that it isn't linked to. */
+  /** The ids of sessions that don't count for the call, such as the one in which the server first called the user. */
   sipContextExcluded: KeyedRecord<true> = keyedRecord();
   readonly pyxCorrelation: { realSIPSessionId?: string } = {};
   /** The held session of a conference of three that the softphone holds together. */
   sipSessionInHold_CaseOfPyxConfWithQUIBEL: string | undefined;
-  /** The softphone has replaced its session by another. */
+  /** The softphone has replaced the call's session by another one. */
   session_changed: boolean | undefined;
   managerAssistantCase = false;
   nomadicGSMChannelOpened = false;
 
   // What has been asked
   firstCalled_userId: string | undefined;
-  /** Or the session in which it goes on. */
+  /** How far a request for video has come, or the id of the softphone's session in which it goes on. */
   videoRequested: 'requested' | 'inprogress' | 'askedFromDistant' | (string & {}) | undefined;
   /** The host's windows. */
   localVideoHandle: unknown;
   remoteVideoHandle: unknown;
-  /** Of the request for video. */
+  /** The id of the request for video. */
   requestId: string | undefined;
   firstVideoLegRemoved: boolean | undefined;
   addAudioRequested = false;
-  /** When he has taken a call back that the server was still to place, in milliseconds, and his leg if it came after all. */
+  /** The user has hung up a call that the server was still to place: when, in milliseconds, and his leg if it has come. */
   callGivenUp: { readonly since: number; legId?: string } | undefined;
   joinConferenceRequested = false;
   joinConfWithVideoCapabilityForPyxUser = false;
@@ -129,15 +132,15 @@ export class CConversationContext extends CUnsubscribeAll {
   divertToLocalDeviceIsRequested_PleaseAutoAnswerCall = false;
   /** The user is called, and his notice waits for the caller's leg. */
   readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = false;
-  /** Its messages are closed in a moment, since nobody has used them. */
+  /** The messages are closed in a moment, since nobody has used them. */
   closesMessages = false;
-  /** A leg's id, or -1. */
+  /** The id of the leg with which he views an application, if he leaves the messages when it ends. Else -1. */
   IMLegToReleaseWhenThisViewerLegIsReleased: string | -1 = -1;
   thirdPccMakeCallWatchDogIdentifier: ReturnType<typeof setTimeout> | undefined;
 
   readonly audioFsm = audioMachine();
   audioFsmPreviousState: AudioState | undefined;
-  /** Not a member that shows in copies and log lines. */
+  /** The constructor defines the manager so that copies of a context and log lines leave it out. */
   declare readonly manager: CCommunicationManager;
 
   constructor(manager: CCommunicationManager, { id, call, IMs }: CConversation) {
@@ -149,7 +152,7 @@ export class CConversationContext extends CUnsubscribeAll {
         logger.debug(this.logCategory, `${id} : ${event} leads from ${from} to ${to}`);
         const entered: Entered = { event, from, before: this.audioFsmPreviousState };
         this.audioFsmPreviousState = from;
-        // A call that the server tells of in the middle may have been going on there.
+        // A cellular call that goes on has no part in a call that begins. It may carry one that the server tells of late.
         if (from === 'Idle' && to !== 'Conversation') keepCellularCallPrivate(manager);
         (action as (...args: unknown[]) => void)(this, entered, ...brought);
       };
@@ -175,7 +178,7 @@ export class CConversationContext extends CUnsubscribeAll {
     this.manager.operationFailed(failure, { reporter: this });
   }
 
-  /** None once it has ended. */
+  /** Nothing once the conversation has ended. */
   get conversation(): CConversation | undefined {
     return this.manager.library.conversations.getConversation(this.id);
   }
@@ -185,18 +188,18 @@ export class CConversationContext extends CUnsubscribeAll {
     return { callId: this.id, mediasStatus: { ...this.mediasStatus }, localSipUsed: carriedByPhone(this) };
   }
 
-  /** It stays open when the user's audio ends: people write in it, or he shares his screen, or sees another one's. */
+  /** Whether the communication stays open when the user's audio ends: he writes there, or shares or views an application. */
   get goesOnWithoutAudio(): boolean {
     return this.mediasStatus.im || this.mediasStatus.sharing;
   }
 
-  /** Tells the host which media are open. Where several places do, a tag names them in the log. */
+  /** Tells the host which media are open. A tag tells in the log which place has called. */
   announceMedia(tag = '', more?: Partial<OpenMedia>): void {
     const info = { ...this.mediaInfo(), ...more };
     this.manager.announce('onComMg_updateMedia', [info], () => eventLine(`onComMg_updateMedia${tag}`, info));
   }
 
-  /** Tells the host of the communication, unless it has been told and not of its end. */
+  /** Tells the host that the communication has begun, unless the host shows it already. */
   announceCommunication(more?: { previousCallId?: string; requestId?: string }): void {
     if (this.event_onComMg_newCommunication_AlreadySent) return;
     this.manager.announce('onComMg_newCommunication', [{ callId: this.id, ...more }]);
@@ -225,13 +228,13 @@ export class CConversationContext extends CUnsubscribeAll {
     return me.isLogin(leg.creator) && leg.join_method !== 'click_in';
   }
 
-  /** Whatever the device. */
+  /** Whether the front end has a SIP stack. The device makes no difference. */
   @operation({ names: ['deviceNumber'], answer: false })
   isLocalSIPDeviceUsed(_deviceNumber?: string): boolean {
     return this.manager.root.isApplicationWithStackSip();
   }
 
-  /** Lets the audio follow an update of the call, or legs that are played again. */
+  /** Lets the user's audio follow an update of the call. The legs are those that have changed, or all that it has. */
   @operation('call', 'legs')
   generateEventForAudioFSM(call: CCall, legs: readonly CCallLeg[]): void {
     followAudio(this, call, legs);

@@ -27,7 +27,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     manager.conversationContexts[id] ??= new CConversationContext(manager, conversation);
     const context = manager.conversationContexts[id];
     if (manager.root.traits.showsEmptyCommunications && !manager.isClosing(id)) context.announceCommunication();
-    // They end with the context's own subscriptions.
+    // These subscriptions end with the context's own.
     const hear: typeof manager.hear = (bus, event, step) => manager.hear(bus, event, step, { subscriber: context });
     hear(members, 'onUserChange', (member) => manager.updateAvatar(member, id));
     hear(conversation, 'onEndConversation', () => this.#end(conversation));
@@ -36,7 +36,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
       if (manager.me.is(member.userid)) this.#leave(conversation);
       else this.#forget(conversation, member);
     });
-    /** The ids of the documents that couldn't be made ready: the server tells of them again after each break. */
+    /** The ids of documents that couldn't be converted. The server repeats it after each break, and the host hears it once. */
     const failed = new Set<string>();
     hear(documents, 'onDocumentUpdate', (document) => this.#updateDocument(conversation, document, failed));
     hear(documents, 'onDocumentDelete', (document) => {
@@ -76,7 +76,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     whenKnown(manager, (answered) => participantManager.getParticipant({ userid }, undefined, answered), evaluate);
   }
 
-  /** The presence of favourites is known. */
+  /** Asks for the presence of a user of the company. That of favourites is known. */
   #askPresence({ type, isFavourite, userid }: CParticipant): void {
     const { me, root } = this.manager;
     if (type !== 'USER' || isFavourite || isSameId(userid, me.modelId)) return;
@@ -86,7 +86,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     );
   }
 
-  /** Somebody may be in the conversation under two ids, such as his user id and his number. */
+  /** Somebody has left, unless he is still there under another id, such as his number. */
   #forget({ id, members }: CConversation, member: CUser): void {
     const { manager } = this;
     const participant = manager.getUserCompleteInfo(member.userid, id);
@@ -96,7 +96,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     if (!isStillThere) manager.sendOnRemoveParticipantIntoCommunication(id, participant);
   }
 
-  /** The user himself has left, and the others stay. While he has audio there, it ends first. */
+  /** The user himself has left, and the others stay. As long as he has audio there, the host isn't told. */
   #leave(conversation: CConversation): void {
     const { manager } = this;
     const { id, members } = conversation;
@@ -125,7 +125,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
       const comment = `An error occured during upload document process ! Reason is ${label}`;
       manager.report(CBADParameterError.getNewInstance(), { label, comment, callId: id });
     }
-    // Whoever has no messages yet comes into them, and sees the document. The user may only just be opening them himself.
+    // Members without messages are brought into them, to see the document. Not while the user is still opening the messages.
     const isOpening = !!manager.getConversationContext(id)?.IMSessionCreatedEventToBeSent;
     const isToBeSeen = status === 'ready' || (type === 'attachment' && status !== 'error');
     if (isToBeSeen && !isOpening && Object.keys(pendingIMMembers).length) bringIn(manager, id);
@@ -146,7 +146,7 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
       context.unsubscribeAll();
       delete manager.conversationContexts[id];
     }
-    // After a break the server may tell of it again under this id, as of a new one.
+    // After a break the server may tell of the call again under this id. The cellular call can be its line then.
     if (gsmContext?.callId === id) gsmContext.callId = undefined;
     if (this.#isServerWithoutHistory() && IMs.IMs.length) this.#keepMessages(conversation);
     manager.library.conversations.remove(id);

@@ -4,7 +4,7 @@ import type { CCommunicationManager } from '.';
 import type { CConversationContext } from './context';
 import type { CallState } from './events';
 
-/** The state of the device that the user is on, as his call stands. */
+/** The state of the device that the user is on, by the state of his call. */
 const SOUGHT: Partial<Record<CallState, string>> = {
   Dialing: 'DIALING',
   DialingDone: 'DIALING',
@@ -34,7 +34,7 @@ export function settleDevice(
   return leg;
 }
 
-/** The device on which the user speaks in a call, as the exchange tells of his calls: the first, or the first other one. */
+/** The device on which the user speaks in a call, as the exchange tells of his calls: the first one but `other`. */
 export function activeDevice(
   calls: readonly TelephonicCall[],
   callRef: string | undefined,
@@ -79,7 +79,7 @@ export interface CalledPlace {
   readonly isElsewhere: boolean;
 }
 
-/** Video takes the phone itself. */
+/** Where the user is called for a call that he has asked for. With video it is always the phone itself. */
 export function placeOfUser(manager: CCommunicationManager, hasVideo: boolean): CalledPlace {
   const { root } = manager;
   const chosen = hasVideo ? undefined : chosenDevice(manager);
@@ -102,10 +102,10 @@ export function ringsOnMainDevice(context: CConversationContext): boolean {
   return !!(routing?.isDeskPhoneRoutingModeSelected() || routing?.isNomadicGsmRoutingModeSelected());
 }
 
-/** Desk phones that join their calls themselves: what can be done with one of these depends on the others. */
+/** Desk phones that join their calls themselves: what can be done with one of their calls depends on the others. */
 const JOINING = ['SIP_7301', 'SIP_7302', 'SIP_7312'];
 
-/** The calls in which the user talks on such a device. */
+/** The calls in which the user talks on this device, if it is a desk phone that joins its calls. */
 export function callsJoinedOn(
   { me, conversationContexts }: CCommunicationManager,
   device: string | undefined,
@@ -116,7 +116,7 @@ export function callsJoinedOn(
   );
 }
 
-/** A desk phone's calls are known by the exchange's reference on its own front end, unless the server is newer. */
+/** On a desk phone's own front end the host names calls by the exchange's reference, unless the server is newer. */
 export function isNamedByReference({ root, library, me }: CCommunicationManager): boolean {
   const isDeskPhone = root.traits.callsByReference === true && me.isPyx;
   return isDeskPhone && !library.zukProtocol.isKVserverVersionSuperiorOrEqualToVersion11();

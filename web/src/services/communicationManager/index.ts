@@ -62,9 +62,9 @@ import { CommunicationState } from './state';
  * `reopen` it when he wants it after all. Read legs with `legs.ts`, who takes part with `parties.ts`, the link to a softphone
  * session with `softphone/sipLink.ts`, and the user's names with `manager.me`. Only `softphone/microphone.ts` mutes him.
  *
- * A request of the user's refuses first, in its order, and chooses its road when the command goes out: the softphone where
- * `softphone/sipLink.ts` gives a session for it, else the exchange, by the reference that its services take
- * (`requests/commonSteps.ts`).
+ * An operation that the user asks for first refuses what can't be done. It chooses its road only when the command goes out:
+ * the softphone where `softphone/sipLink.ts` gives a session for the call, else the exchange, by the reference that its
+ * services take (`requests/commonSteps.ts`).
  */
 const parts = (manager: CCommunicationManager) =>
   [
@@ -113,7 +113,7 @@ const parts = (manager: CCommunicationManager) =>
     meetingRecording(manager),
   ] as const;
 
-/** People's calls, conferences and messages, whichever way they come. What it knows stands in `state.ts`. */
+/** People's calls, conferences and messages, whichever way they come. What the manager knows stands in `state.ts`. */
 export class CCommunicationManager extends withParts(CommunicationState, parts) {
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library);

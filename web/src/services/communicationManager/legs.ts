@@ -11,12 +11,12 @@ export function audioLegs(call: CCall): CCallLeg[] {
   return Object.values(call.legs).filter(({ type }) => type === 'audio');
 }
 
-/** Those who lead the messages. */
+/** The legs of those who lead the messages. */
 export function messageLeaders(call: CCall): CCallLeg[] {
   return Object.values(call.legs).filter(({ type, isleader }) => type === 'im' && isleader);
 }
 
-/** Whether somebody has one of these media in the call. Whoever is outside has his number for a user id. */
+/** Whether somebody has one of these media in the call. Somebody outside the company has his number for a user id. */
 export function hasLeg({ legs }: CCall, userid: string | undefined, ...types: readonly string[]): boolean {
   return Object.values(legs).some((leg) => types.includes(leg.type) && isSameId(leg.userid, userid));
 }
@@ -30,12 +30,12 @@ export function isService({ type, wuz_type }: CCallLeg): boolean {
   return type === 'audio' && wuz_type === ' SERVICE';
 }
 
-/** Such a call can't be put aside. */
+/** Whether a service is in the call, which can't be put on hold then. */
 export function hasService({ legs }: CCall): boolean {
   return Object.values(legs).some(isService);
 }
 
-/** Whoever is on it doesn't show who he is. */
+/** Whether the leg's party hides who he is. */
 export function isAnonymous(leg: CCallLeg): boolean {
   return leg.private === true || leg['jeb.anonymous'] === true;
 }

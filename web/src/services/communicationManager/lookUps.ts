@@ -21,7 +21,7 @@ export class LookUps extends ManagerPart<CCommunicationManager> {
     return this.manager.conversationContexts[convId ?? ''];
   }
 
-  /** The same, for a step that fails without. */
+  /** Gives a communication's context. Where there is none, the step that needs it fails. */
   needConversationContext(convId: string): CConversationContext {
     const context = this.getConversationContext(convId);
     if (!context) throw new Error(`The communication ${convId} is unknown`);

@@ -23,17 +23,17 @@ export class Me {
     return this.local.participant?.serializeParticipant();
   }
 
-  /** At the session server: that of his legs, and of the calls that he owns. */
+  /** His user id at the session server. His legs bear it, and the calls that he owns. */
   get login(): string | undefined {
     return this.#library.server.settings.username;
   }
 
-  /** As a participant. */
+  /** His user id as a participant. */
   get userId(): string | undefined {
     return this.local.participant?.userid;
   }
 
-  /** As the data model learns it first. */
+  /** His user id in the data model, which learns it first. */
   get modelId(): string | undefined {
     return this.#library.localUser.userInfo.userid;
   }
@@ -46,7 +46,7 @@ export class Me {
     return this.local.isPyxUser();
   }
 
-  /** Whether the session server means him: by the one who has a leg, owns a call or sends something. */
+  /** Whether a user id that the session server has told is his, such as that of a leg, of a call's owner or of a sender. */
   isLogin(userid: string | undefined): boolean {
     return this.#library.server.settings.isOwnUser(userid);
   }

@@ -13,7 +13,7 @@ import { audioLegs, isAnonymous, isService } from './legs';
 
 type Party = Pick<CParticipant, 'userid' | 'phoneNumber'>;
 
-/** Somebody outside has but his number. */
+/** Somebody outside the company has only his number. */
 function idsOf({ userid, phoneNumber }: Party): string[] {
   return [userid, phoneNumber].filter((id) => !!id) as string[];
 }
@@ -28,7 +28,7 @@ export function markAsShown({ eventParticipantAddedAlreadySent }: CConversationC
   eventParticipantAddedAlreadySent[id] = true;
 }
 
-/** He may have been known by his number only when he came. */
+/** Forgets somebody under each of his ids, since he may have been known only by his number when he came. */
 export function forgetParty(context: CConversationContext, party: Party): void {
   for (const id of idsOf(party)) {
     delete context.eventParticipantAddedAlreadySent[id];
@@ -66,7 +66,7 @@ export function transportOf({ imCapabilities }: CParticipant, address: string | 
   return kind === 'NOT_USEABLE_IN_KV' ? undefined : kind;
 }
 
-/** Messages go to somebody's main address, unless he has come by another one. He may not have been known then. */
+/** Notes the address at which somebody gets messages: his main one, unless he has come by another one. */
 export function takeAddress(status: ParticipantStatus, participant: CParticipant | undefined): void {
   const { imCapabilities, type, userid } = participant ?? {};
   if (status.imAddressUsed || !imCapabilities?.imQOR) return;
@@ -78,7 +78,7 @@ export function audioLegsOf(call: CCall, party: Party): CCallLeg[] {
   return audioLegs(call).filter(({ userid }) => ids.some((id) => isSameId(id, userid)));
 }
 
-/** Whether the host has to hide who he is. */
+/** Whether the host has to hide who the party is. */
 export function isHidden(call: CCall, party: Party): boolean {
   const [leg] = audioLegsOf(call, party);
   return !!leg && isAnonymous(leg);
@@ -89,7 +89,7 @@ const FORWARDED = 'FWD from';
 
 /**
  * Takes over what somebody is called in the conversation, his picture there, and that he is a service. Gives his record, which
- * may be another one then. Favourites are called as the user wants, and the user knows himself.
+ * may be another one then. Nothing is taken over for favourites, whom the user names himself, nor for the user.
  */
 export function takeDetails(
   manager: CCommunicationManager,
@@ -117,7 +117,7 @@ export function takeDetails(
   return taken;
 }
 
-/** The servers are still asked who he is: nobody keeps his record yet. */
+/** Takes the news over for somebody about whom the servers are still asked: his record isn't kept yet. */
 function complete({ root }: CCommunicationManager, participant: CParticipant, news: ParticipantInfo): CParticipant {
   const { nickname, imgSrc, type } = news;
   if (nickname || type) participant.nickname = nickname;

@@ -4,11 +4,11 @@ import type { CCommunicationManager } from '.';
 import { releaseDevices } from './devices';
 
 /*
- * What the server hasn't said, or no longer can, is played as if it had: it takes the whole road through members, context,
- * audio and events before the call returns. Conversation and context may be gone then.
+ * Messages that the server hasn't sent, or can't send any more, are played as if it had. Such a message takes the whole road
+ * through members, context, audio and events before the function returns. Conversation and context may be gone then.
  */
 
-/** Ends a leg. Its medium is its type, and nobody's number stands for the one that it reached, unless given. */
+/** Ends a leg as if the server had told that it is dropped. `overridePhone` is the number of the device that had it. */
 export function pretendLegDropped(
   { library }: CCommunicationManager,
   { id, owner }: CCall,
@@ -38,7 +38,7 @@ export class PretendedMessages extends ManagerPart<CCommunicationManager> {
     pretendLegDropped(manager, call, leg, root.startedManager('localSipManager')?.localDeviceNumber);
   }
 
-  /** The server goes on telling its owner of a conference, and then only what is new in it. */
+  /** Whether the user's own conference goes on. The server still tells its owner of it, and then only what is new there. */
   #goesOn(call: CCall): boolean {
     const { me } = this.manager;
     const isOthers = (leg: CCallLeg) => leg.type !== 'recording' && !me.owns(leg);

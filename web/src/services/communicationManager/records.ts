@@ -6,54 +6,54 @@ type SipState = 'SIP_dialingInProgress' | 'SIP_incoming' | 'SIP_ringing' | 'SIP_
 
 /** A session of the phone's own softphone. */
 export class CLocalSIPConversationContext {
-  /** The softphone's id of it. */
+  /** The softphone's id of the session. */
   readonly SIPSessionId: string;
-  /** The server's legs bear it too. */
+  /** The call's SIP UUID, which the server's legs bear, too. */
   UniqueCallUUId: string;
-  /** The server call that it carries, or -1. */
+  /** The id of the server call that the session carries, or -1. */
   QadSessionId: string | -1 = -1;
   state: SipState;
   videoActivated = false;
   sipRemotePartyNumber = '';
   callerIsUsingAnonymousMode = false;
-  /** The host has been told of it as a communication of its own. */
+  /** The host has been told of the session as a communication of its own. */
   connectedEventsAlreadySent = false;
-  /** It runs without a server call. */
+  /** The session runs without a server call. */
   SipOnlyMode = false;
-  /** The host shows that it rings, as a call of its own. */
+  /** The host shows the ringing session as a call of its own. */
   isOffered = false;
   beeingReplacedSoonByAnotherSipSession = false;
-  /** The softphone doesn't know it any more: it isn't linked again. */
+  /** The softphone doesn't know the session any more: no call is linked to it again. */
   zombiStatus = false;
-  /** Somebody called the user's manager. */
+  /** Somebody has called the user's manager, and the user gets the call. */
   sip_managerAssistantCase = false;
-  /** The host placed it as a video call. */
+  /** The host has asked for a video call. */
   videoRequestedByUI = false;
-  /** The server ended the ringing, and the softphone goes on with it. */
+  /** For the server the call rings no longer, for the softphone it still does. */
   inviteSipClosedByQAD = false;
   readonly sipCapabilities: { answer?: boolean; drop?: boolean; sendDtmf?: boolean } = {};
   readonly pyx_correlation: {
-    /** The server calls that it can't carry. */
+    /** The ids of the server calls that the session can't carry. */
     readonly excludeList: KeyedRecord<true>;
     /** The host shows the server call's notice already. */
     doNotOpenToastInSipOnly: boolean;
   } = { excludeList: keyedRecord(), doNotOpenToastInSipOnly: false };
-  /** Its microphone is closed. */
+  /** The session's microphone is closed. */
   isMuted = false;
-  /** The user has closed it before the server told of his call. */
+  /** The user has muted himself before the server told of his call. */
   isMutedAhead = false;
-  /** It stays behind a server call that has a session id of its own for the host. */
+  /** The host doesn't see the session: it knows the server call by a made-up session id (`softphone/sipLink.ts`). */
   physicalSessionHiddenToUI = false;
-  /** It carries the video of a conference and nothing else. */
+  /** The session is there for a conference that the user has joined with video. */
   usedForCT_UserVideoFeatures = false;
-  /** The user changes his device: it is answered by itself. */
+  /** The user moves his call to the phone: the session is answered by itself. */
   declare switchOperation?: boolean;
   /** The number of the user's manager, who was called. */
   declare initialCalled?: string;
   declare videoRequested?: 'inprogress' | 'askedFromDistant';
   /** The request that has placed the call. */
   declare createdBy?: string;
-  /** Of the request for a video call or for more media: its failure is reported under it. */
+  /** The id of the request for a video call, under which its failure is reported. */
   declare requestId?: string;
   declare firstVideoLegRemoved?: boolean;
 
@@ -67,17 +67,17 @@ export class CLocalSIPConversationContext {
 /** The phone's one cellular call. */
 export class CGSMConversationContext {
   readonly gsmId = randomIntFromInterval(1, 1_000_000_000);
-  /** The other party's number, or "anonymous" for a call that nobody has seen ring. */
+  /** The other party's number, or "anonymous" where the phone hasn't told it. */
   readonly number: string;
-  /** As it was first seen. */
+  /** The call's state when the phone first told of it. */
   readonly callState: 'incoming' | 'connected';
-  /** The server call that it carries. */
+  /** The id of the server call that the cellular call carries. */
   callId: string | undefined;
-  /** Somebody speaks on it. */
+  /** The call has been answered. */
   isConnected: boolean;
-  /** The host shows it as a call of its own. */
+  /** The host shows the cellular call as a call of its own. */
   isShown = false;
-  /** It has nothing to do with the server call in which the user is on his mobile. */
+  /** The cellular call has nothing to do with the server call in which the user is on his mobile. */
   isPrivate = false;
 
   constructor(number: string, callState: 'incoming' | 'connected') {

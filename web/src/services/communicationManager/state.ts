@@ -13,31 +13,31 @@ type Events = typeof EVENTS;
 
 /** What the user wants of a conference into which he comes. */
 export interface Join {
-  /** Its call id. */
+  /** The conference's call id. */
   readonly confId?: string;
   readonly requestId?: string;
   readonly videoRequested?: 'requested';
   /** The host's windows. */
   readonly localVideoHandle?: unknown;
   readonly remoteVideoHandle?: unknown;
-  /** Called in place of his own. */
+  /** The number at which the conference calls the user, in place of his own. */
   readonly phoneNumberToUse?: string;
-  /** Its messages have brought him on. */
+  /** He has just come into the conference's messages, and his audio is next. */
   readonly IM_media_just_joined?: boolean;
-  /** When it was asked for, in milliseconds: it goes on after a break of the connection. */
+  /** When he has asked to join, in milliseconds. After a short break of the connection the joining goes on. */
   readonly since?: number;
 }
 
 /** A conference that is joined as soon as its messages are there. */
 export interface PendingJoin extends Omit<Join, 'confId'> {
-  /** Nothing waits under -1. */
+  /** -1 while no conference waits. */
   readonly confId: string | -1;
   readonly since: number;
 }
 
 export const NO_JOIN: PendingJoin = { confId: -1, since: 0 };
 
-/** What the communication manager knows, and how its parts tell the host. The parts find it when they are built. */
+/** What the communication manager knows, and the bus by which its parts tell the host. Both exist before the parts. */
 export abstract class CommunicationState extends CManager<Events> {
   readonly MEDIA_TYPE_VIDEO = 2;
   readonly MEDIA_TYPE_AUDIOVIDEO = 3;
@@ -49,13 +49,13 @@ export abstract class CommunicationState extends CManager<Events> {
   readonly preConversationContexts = keyedRecord<{ videoRequested: 'askedByUI' }>();
   /** Closing records (`closing.ts`), by call id or by the id of the request that creates the call. */
   readonly postConversationContexts = keyedRecord<{ newConvEventToBeClosed: boolean }>();
-  /** From the reference of a call of the user's to the SIP UUID that it had first. */
+  /** The SIP UUIDs that the user's calls had first, by the exchange's reference. */
   readonly callUUIDMap = keyedRecord<string>();
   gsmContext: CGSMConversationContext | undefined;
-  /** The softphone's sessions, by its ids. */
+  /** The softphone's sessions, by their ids. */
   readonly sipContextsStorage = keyedRecord<CLocalSIPConversationContext>();
   paramsForJoinConf = NO_JOIN;
-  /** What the server's call will bear that was asked for last and hasn't come yet: a request id or a call reference. */
+  /** The request id or reference of the last call that the exchange has taken on, until the session server has told of it. */
   ZUKMakeCall_RequestId: string | undefined;
   /** The last call that the exchange has placed. The host may know it by either name when the user hangs up. */
   placedCall: { readonly requestId: string | undefined; readonly callRef: string } | undefined;
@@ -63,10 +63,10 @@ export abstract class CommunicationState extends CManager<Events> {
   isRCCActivated = false;
   /** Calls are placed from the device that the user has chosen for it, and not from the phone itself. */
   isDialFromActivated = false;
-  /** The user has been connected. */
+  /** The user has been connected to the session server since he signed in. */
   QADConnectionHasBeenDone = false;
   readonly pending_sendIM = new PendingRequests<PendingMessage>(this);
-  /** Those of whom the host has been told that they wish to be called back, by a key of theirs that stays. */
+  /** The wishes to be called back that the host knows. Each keeps its first key, though more becomes known of the person. */
   readonly comMgr_callbackRequestsList = keyedRecord<CallbackWish>();
   readonly me: Me;
 

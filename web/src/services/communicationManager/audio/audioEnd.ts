@@ -21,7 +21,7 @@ export function endAudio(context: CConversationContext, from: AudioState, keepsM
   giveVideoDeviceBack(context);
   const hiddenSession = sessionOfDeskPhone(context);
   forgetRequests(context);
-  // The next call from here would show him.
+  // Otherwise the next call in this conversation would begin with his video.
   context.videoRequested = undefined;
   context.firstVideoLegRemoved = false;
   context.nomadicGSMChannelOpened = false;
@@ -61,7 +61,7 @@ export function stopWatchdog(context: CConversationContext): void {
   context.thirdPccMakeCallWatchDogIdentifier = undefined;
 }
 
-/** What the exchange has said of the call would be taken for the next one in the conversation. */
+/** Forgets what the exchange has said of the call. It would be taken for news of the next call in the conversation. */
 export function forgetCall(call: CCall): void {
   call['jeb.callData.state'] = 'IDLE';
   call['jeb.requestId'] = undefined;
@@ -111,7 +111,7 @@ function sessionOfDeskPhone({ manager, pyxCorrelation }: CConversationContext): 
   return isPyx && isDeskPhone ? pyxCorrelation.realSIPSessionId : undefined;
 }
 
-/** If it lives on without any call on the desk phone, the host gets it as a call of its own. */
+/** If the softphone's session lives on without any call on the desk phone, the host gets it as a call of its own. */
 function leaveSessionOfDeskPhone({ manager, pyxCorrelation }: CConversationContext, sipSessionId: string): void {
   const isUsed = Object.values(manager.conversationContexts).some(
     (other) => other.audioFsm.current !== 'Idle' && mainDeviceState(other),

@@ -2,8 +2,8 @@ import type { CCall, Recipient } from '../../../infrastructure/model/conversatio
 import type { ParticipantInfo } from '../../participantManager';
 
 /**
- * From where to where each event leads. What isn't here changes nothing, and happens in normal use. Nothing fires
- * `ev_makeHold`.
+ * Each event with the state in which it counts, and the state to which it leads. In any other state the event changes nothing,
+ * which happens in normal use. Nothing fires `ev_makeHold`.
  */
 const TRANSITIONS = [
   ['ev_makeCall', 'Idle', 'WaitMakeCallRinging'],
@@ -51,7 +51,7 @@ export interface CalledParty extends Omit<Recipient, 'user'> {
 
 /** What the events bring to the entry action of the new state. Those that aren't here bring nothing. */
 interface Brought {
-  /** The recipients begin with the user himself where his phone places the call. Or another device of his places it. */
+  /** The user himself is the first recipient where his phone places the call. Or another device of his places it. */
   ev_makeCall: [recipients: readonly CalledParty[], isPlacedElsewhere?: boolean];
   /** From "Idle" also whether the phone has a SIP stack. */
   ev_incomingRing: [callerId: string | undefined, hasSipStack?: boolean];
@@ -69,7 +69,7 @@ export type EntryAction = (event: AudioEvent, from: AudioState, to: AudioState, 
 
 /** Follows the user's audio in one call. */
 export type AudioMachine = {
-  /** Written directly it runs no entry action. */
+  /** Whoever writes the state directly runs no entry action. */
   current: AudioState;
 } & { [E in AudioEvent]: (...brought: AudioEventArguments<E>) => void } & {
   [S in AudioState as `on${S}`]?: EntryAction;

@@ -87,7 +87,7 @@ test('a call that the server never begins ends, and leaves the messages open', a
   expect([alone.audioFsm.current, written.audioFsm.current]).toEqual(['Idle', 'Idle']);
   expect(await told(() => seconds(60))).toEqual([]);
 
-  // He is asked when a colleague calls from there: his phone answers only what he has asked for.
+  // When a colleague calls him from the same conversation he is asked: his phone answers only what he has asked for.
   const ring = () =>
     company.conversations.change(() => {
       const call = company.conversations.begin(BO, 'c1');
@@ -134,7 +134,7 @@ test.each(['his phone', 'a PYX phone'])(
       const gsmId = manager.gsmContext?.gsmId;
       cellular(deviceId ? 'connected' : 'disconnected');
       events();
-      // The server tells it before the softphone falls silent.
+      // The server tells of the answer before the softphone falls silent.
       company.calls.act('al', 'answer', { deviceId });
       await seconds(1);
       const opened = events().flatMap(([name, info]) => (name === 'onComMg_callMediaOpened' ? [info] : []));
@@ -165,7 +165,7 @@ test('who is sent on hears that it rings there', async () => {
   expect(await told(() => company.calls.act('bo', 'blindTransfer', { transferTo: '5002' }))).toEqual(['Calling']);
   expect(await told(() => company.calls.act('cy', 'answer'))).toEqual(['Conversation']);
 
-  // Into another call, that of whoever sends him.
+  // A colleague connects the user, whose call she holds, with somebody whom she calls.
   company.calls.act('cy', 'hold');
   company.calls.act('cy', 'makeCall', { deviceId: 'desk3', callee: '5001' });
   await seconds(1);

@@ -28,7 +28,7 @@ import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser'
 export interface Entered {
   readonly event: AudioEvent;
   readonly from: AudioState;
-  /** The state before that one. */
+  /** The state before `from`. */
   readonly before: AudioState | undefined;
 }
 
@@ -40,14 +40,14 @@ type Enter<A extends unknown[] = []> = (context: CConversationContext, entered: 
  */
 interface AudioStates {
   onWaitMakeCallRinging: Enter<[recipients: readonly CalledParty[], isPlacedElsewhere?: boolean]>;
-  /** The called party comes from "ServiceInitiated" only. */
+  /** The called party is given only when the audio was in "ServiceInitiated". */
   onWaitOutgoingRing: Enter<[calledId?: string]>;
   onOutGoingRinging: Enter;
   onIncomingRingInProgress: Enter<[callerId: string | undefined, hasSipStack: boolean]>;
   onSipRinging: Enter<[callerId: string | undefined, sipSessionId?: string]>;
   onIncomingRing: Enter<[callerId: string | undefined]>;
   onIdle: Enter<[keepsMessages?: boolean]>;
-  /** The call comes with an answered one only. */
+  /** The call is given only when the user has answered it. */
   onConversation: Enter<[call?: CCall]>;
   onServiceInitiated: Enter;
   onOnHold: Enter;
@@ -66,7 +66,7 @@ export const AUDIO_STATES: AudioStates = {
     else awaitSession(context);
     context.announceCommunication();
     const { userid, phoneNumber } = called?.user ?? {};
-    // He may not be known yet, and is later.
+    // The called party may become known meanwhile: `awaitSetup` looks it up again.
     const party = () => manager.root.participantManager.party(userid, phoneNumber);
     manager.send_onComMg_callMediaOpened(party(), id, 'Dialing');
     awaitSetup(context, () => (phoneNumber ? called?.user : party()));
@@ -152,7 +152,7 @@ export const AUDIO_STATES: AudioStates = {
 
 // The user calls
 
-/** Gives a call up that the server hasn't begun by then. */
+/** Gives a call up that the server hasn't begun after so many milliseconds. */
 export function awaitSetup(
   context: CConversationContext,
   called: () => Partial<CParticipant> | undefined,
@@ -210,7 +210,7 @@ function showCallPlacedElsewhere(context: CConversationContext, calledId: string
 
 // The user is called
 
-/** His notice needn't wait for the softphone: he answers from here on his desk phone, and the softphone may stay silent. */
+/** Whether his notice needn't wait for the softphone: he answers on his desk phone, and the softphone may stay silent. */
 function ringsElsewhere(manager: CCommunicationManager): boolean {
   const { isRCCActivated, me } = manager;
   const { localDeviceNumber, sipConfig } = softphoneOf(manager) ?? {};
@@ -238,7 +238,7 @@ function followAnswer(context: CConversationContext, from: AudioState, device: s
   const { manager, SIPSessionId } = context;
   const { gsmContext, me } = manager;
   const isRinging = from === 'IncomingRing' && manager.getSipContext(SIPSessionId)?.state === 'SIP_incoming';
-  // It would be taken for the softphone's call, and not for that of the cellular line.
+  // Otherwise the call would be taken for the softphone's, and not for that of the cellular line.
   if (isRinging && device !== softphoneOf(manager)?.localDeviceNumber) unlink(context);
   const mobile = me.local.getMobileAndroidDevice();
   if (!mobile || hasSession(context)) return;

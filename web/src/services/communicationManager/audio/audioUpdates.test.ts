@@ -62,7 +62,7 @@ const UPDATES: [AudioState, call: string, user: string, leg: string[], next: Aud
   ['OnHold', '', AL, [...TALKS, 'jeb.state=ACTIVE'], 'Conversation'],
   ['OnHold', 'jeb.cause=TRANSFERRED', AL, [...TALKS, 'jeb.state=RINGING_OUTGOING'], 'OutGoingRinging'],
   ['ActiveHold', '', AL, TALKS, 'Conversation'],
-  // Whatever else is known of the call by then.
+  // The audio ends whatever else the call's data say by then.
   ['WaitMakeCallRinging', '', AL, GONE, 'Idle'],
   ['WaitOutgoingRing', '', AL, GONE, 'Idle'],
   ['OutGoingRinging', '', AL, GONE, 'Idle'],
@@ -91,7 +91,7 @@ test('what else comes in the same update hides neither that the user talks, nor 
   };
   expect(await talk('c1', 'IncomingRingInProgress', BO, BO, TALKS)).toBe('Conversation');
   expect(await talk('c2', 'ServiceInitiated', AL, BO, TALKS)).toBe('Conversation');
-  // It doesn't ring on his other device any more.
+  // The call doesn't ring on his other device any more.
   expect(await talk('c3', 'IncomingRing', BO, 'other', [...GONE, `userid=${AL}`])).toBe('Conversation');
   expect(await talk('c4', 'WaitOutgoingRing', AL, BO, [...READY, 'statuscode=100'])).toBe('Conversation');
   expect(await begin('c5', 'WaitOutgoingRing').update('', [BO, READY], [AL, GONE])).toBe('Idle');

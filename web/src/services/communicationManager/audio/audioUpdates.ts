@@ -21,7 +21,7 @@ export function followAudio(context: CConversationContext, call: CCall, legs: re
     return;
   }
   const update = UPDATES[audioFsm.current];
-  // Not when he talks on another one: that of the device on which he has answered, or to which he has moved.
+  // His audio goes on while he has another leg: that of the device on which he has answered, or to which he has moved.
   const current = call.getMyId('audio');
   const isTalking = !!current && codeOf(current) === LegCode.connected;
   const hasEnded = !isTalking && legs.some((leg) => endsAudio(context, leg));
@@ -44,7 +44,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
       }
       if (isCalled) {
         beCalled(context, leg);
-        // After a break nothing more may be told of it.
+        // After a break the server may tell no more of the call.
         ringWithoutCaller(context, call);
         return;
       }
@@ -80,7 +80,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     if (call['jeb.callData.state'] === 'RINGING_OUTGOING' && call.getMyId('audio')) return audioFsm.ev_outgoingRing();
     // Somebody outside may count as being called for as long as they talk.
     if (connectedLegs(context, legs).length) return audioFsm.ev_established();
-    // Whoever comes into a conference is called by its bridge, as the user is.
+    // In a conference the others are called by its bridge, as the user is: they don't ring for him.
     const called = call.bix_conference ? [] : othersWith(context, legs, LegCode.alerting, LegCode.inProgress);
     if (called.some(({ wuz_capabilities }) => wuz_capabilities)) return audioFsm.ev_outgoingRing();
     const sipSessionId = linkSession(context);
@@ -133,12 +133,13 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
 
   IncomingRing(context, call, legs) {
     const { id, manager, audioFsm } = context;
-    // Whoever has answered may have been sent on meanwhile, and waits for somebody else to answer.
+    // The user may have answered and been sent on meanwhile: then he waits for somebody else to answer.
     const hasAnswered = call['jeb.callData.state'] === 'ACTIVE' || call['jeb.cause'] === 'TRANSFERRED';
     if (context.isLocalUserTheCaller() !== false && !hasAnswered) return;
     for (const leg of ownAudio(context, legs)) {
       if (codeOf(leg) === LegCode.connected) return audioFsm.ev_offHook(call);
-      // The notice goes with the session of the desk phone's last call, where that ends just now, and comes with the next.
+      // Where the computer takes the desk phone's calls, the notice may have gone with the session of the last one, which ends
+      // just now: it comes back with the next session.
       if (!manager.isRCCActivated && !manager.isNomadic_sipModeCurrentlyUsed(id)) continue;
       // The softphone's own notice becomes that of the call.
       const isFound = manager.me.isPyx && !!linkMissingSession(context);
@@ -186,12 +187,12 @@ function ownAudio({ manager }: CConversationContext, legs: readonly CCallLeg[]):
   return legs.filter((leg) => leg.type === 'audio' && manager.me.owns(leg));
 }
 
-/** Older servers tell of each device of his. */
+/** The user's legs on which he talks. Older servers have one for each device of his. */
 function connectedLegs(context: CConversationContext, legs: readonly CCallLeg[]): CCallLeg[] {
   return ownAudio(context, legs).filter((leg) => codeOf(leg) === LegCode.connected);
 }
 
-/** The others' audio of which one of these codes is told. */
+/** The others' audio legs that have one of these codes. */
 function othersWith(
   { manager }: CConversationContext,
   legs: readonly CCallLeg[],
@@ -200,7 +201,7 @@ function othersWith(
   return legs.filter((leg) => leg.type === 'audio' && !manager.me.owns(leg) && codes.includes(codeOf(leg)));
 }
 
-/** The softphone's own session that rings behind a made-up one, where the user's desk phone is his computer. */
+/** The softphone's own session that rings behind a made-up one, where the computer takes the calls of the user's desk phone. */
 function ringingBehind(context: CConversationContext): string | undefined {
   const session = hiddenSession(context);
   return context.manager.getSipContext(session)?.state === 'SIP_incoming' ? session : undefined;

@@ -68,7 +68,7 @@ test('a session of the computer becomes the one of its server call', async () =>
   const linked = ['sipCallIdLinkage', { callId: 'c1', sipSessionId: 's1' }];
   const closed = ['closeCommunication', { nbParticipantsLess: 0, sipSessionId: 's1' }];
   expect([link(), link()]).toEqual([[closed, linked], [linked]]);
-  // Its notice alone makes way.
+  // While the session rings, only its notice makes way.
   Object.assign(record, { state: 'SIP_incoming', SipOnlyMode: true });
   context.previousCapabilitiesIntoMediaInvitation.ableToAnswer = true;
   expect(link()).not.toContainEqual(closed);

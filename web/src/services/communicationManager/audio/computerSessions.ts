@@ -6,13 +6,13 @@ import { unlink } from '../softphone/sipLink';
 
 /*
  * While the computer takes a PYX user's calls (`../softphone/computerModes.ts`), the host may have been shown the
- * softphone's session as a communication of its own before the server call came. It is to show one. No phone's user ever
- * comes here.
+ * softphone's session as a communication of its own before the server call came. These steps see to it that the host shows
+ * one communication. They do nothing on a phone.
  */
 
 /**
  * The call is on another device than the user's desk phone: the computer has no part in it any more. Only a conference that
- * he has joined with video is on the softphone's own.
+ * he has joined with video stays, which is on the softphone's own device.
  */
 export function leaveComputer(context: CConversationContext, device: string | undefined): void {
   const { manager, joinConfWithVideoCapabilityForPyxUser: hasVideo } = context;
@@ -56,7 +56,7 @@ function endSessionOfItsOwn(context: CConversationContext): void {
   record.SipOnlyMode = false;
 }
 
-/** Makes way for one notice in the right place. False when none of the server call's is shown that he can answer. */
+/** Makes way for one notice in the right place. False when the host shows no notice of the server call that he can answer. */
 function closeBothNotices(context: CConversationContext, sipSessionId: string, mode: string): boolean {
   const { id, manager, previousCapabilitiesIntoMediaInvitation: shown } = context;
   if (!shown.ableToAnswer) return false;

@@ -15,7 +15,7 @@ export function dropHiddenLeg({ conversation, manager }: CConversationContext): 
   return true;
 }
 
-/** The same, and he comes back into the messages. */
+/** Has the server drop the user's hidden leg, and brings him back into the messages. False without such a leg. */
 export function replaceHiddenLeg(context: CConversationContext): boolean {
   const { id, manager } = context;
   if (!dropHiddenLeg(context)) return false;

@@ -3,12 +3,12 @@ import type { ParticipantStatus, StatusInformation } from '../host/participantSt
 
 /* The user's own status in a communication, where the softphone and not the server tells of it. */
 
-/** Nothing until he has been told to be in it. */
+/** Nothing until the host has been told that he is in the communication. */
 export function ownStatus({ manager, participantsStatus }: CConversationContext): ParticipantStatus | undefined {
   return participantsStatus[manager.me.userId ?? ''];
 }
 
-/** True when it is news. */
+/** True when the value has changed. */
 export function changeOwnStatus(
   context: CConversationContext,
   name: 'sipMuted' | 'videoMuted',

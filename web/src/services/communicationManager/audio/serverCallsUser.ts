@@ -9,7 +9,7 @@ import { awaitSession } from '../softphone/sipLink';
  * conference on his main device. He is spared the answering.
  */
 
-/** Answers the session that has been found for the call, where it is the server's. Otherwise the host hears of it. */
+/** Answers the session that has been found for the call, if the server calls the user with it. Else the host hears of it. */
 export function meetSession(context: CConversationContext, sipSessionId: string): void {
   const { id, manager, audioFsmPreviousState } = context;
   const isRinging = manager.getSipContext(sipSessionId)?.state === 'SIP_incoming';
@@ -18,8 +18,8 @@ export function meetSession(context: CConversationContext, sipSessionId: string)
 }
 
 /**
- * The session then counts no more, unless the user comes into a conference or adds audio with it. `toldBy` is who has shown
- * that it is the server's: an update of the call, or the softphone's ringing.
+ * Answers the session in which the server calls the user. The call doesn't keep it, unless he comes into a conference or adds
+ * audio with it. `toldBy` is who has told first: the server with an update of the call, or the softphone by ringing.
  */
 export function acceptCallBack(
   context: CConversationContext,

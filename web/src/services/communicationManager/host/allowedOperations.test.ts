@@ -94,7 +94,7 @@ test.each(['OFFICE', 'HOME', 'PC'])('a PYX user without a softphone, whose calls
   expect(canAnswer()).toBe(false);
   ringing.mapOfDevicesStates[mainDevice] = 'RINGING_INCOMING';
   expect(canAnswer()).toBe(place === 'OFFICE');
-  // At home all his calls come over one line, and it stands from the first one on.
+  // At home all his calls come over one line, which stands from the first call on.
   for (const state of ['ACTIVE', 'RELEASING']) {
     mapOfDevicesStates[mainDevice] = state;
     expect(canAnswer(), state).toBe(place !== 'PC');
@@ -120,7 +120,7 @@ test('who writes to a colleague can go on by voice, and show him documents', asy
   const { participantsStatus } = manager.getConversationContext('chat') ?? {};
   const leg = call?.getMyId('im');
   if (!call || !leg || !participantsStatus) throw new Error('Nobody writes');
-  /** By voice in the same communication, in a new call, and documents. */
+  /** Whether he can bring audio into the messages, call their partner anew, and present documents. */
   const can = () => [
     manager.addAudioMediaOperationAllowed(call),
     manager.makeAudioCallWithFederatedOperationAllowed(call),
@@ -137,7 +137,7 @@ test('who writes to a colleague can go on by voice, and show him documents', asy
   expect(can()).toEqual([false, true, false]);
   leg.isleader = true;
 
-  // In a conference it is the meeting that counts.
+  // In a conference the meeting's settings count.
   call.bix_conference = true;
   expect(can()).toEqual([true, true, true]);
   const meeting = Object.assign(new CConference(), { owner: BO, owner_starts_presentation: true });

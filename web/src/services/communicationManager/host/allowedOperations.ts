@@ -16,7 +16,7 @@ const ANSWERING = 'ComMg::audioOperationAllowed ; ';
 /** Whether a call is in the way of another on the same device. */
 type Obstacle = (other: CConversationContext) => boolean;
 
-/** He can neither put it on hold nor take it back. */
+/** He can neither put the call on hold nor take it back. */
 const isStuck: Obstacle = ({ audioFsm: { current }, localParticipantCapabilities: can }) =>
   (current === 'Conversation' || current === 'OnHold') && !can.ableToHold && !can.ableToRetrieve;
 
@@ -40,7 +40,7 @@ export function readsAsUser(
 
 /** What the user may do in a communication now. */
 export class AllowedOperations extends ManagerPart<CCommunicationManager> {
-  /** Whether he may do that with his audio: "wuz_answer", "wuz_hold" and the others that the server names. */
+  /** Whether he may do an operation with his audio: "wuz_answer", "wuz_hold" and the others that the server names. */
   @operation({ names: ['callId', 'op'], answer: false })
   audioOperationAllowed(callId: string, op: `wuz_${string}`): boolean {
     const { manager } = this;
@@ -81,7 +81,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const { mainDevice } = manager.me.local;
     if (!mainDevice || context.mapOfDevicesStates[mainDevice] !== 'RINGING_INCOMING') return false;
-    // In any case: it is remembered.
+    // This comes first, since it also notes that the line stands.
     const isLineOpen = this.#noteNomadicLine(context, mainDevice);
     if (!this.#isFree(context, mainDevice, '(PYX mode) on DeskPhone device', isStuck)) return false;
     return isLineOpen || !!manager.root.startedManager('routingManager')?.isDeskPhoneRoutingModeSelected();

@@ -132,7 +132,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     manager.announce('onComMg_updateCallMediaState', [info], line);
   }
 
-  /** Whether a connected session goes on with another call than the one that ends. The host is told of it then. */
+  /** Whether a connected session goes on with another call than the one that ends. The host is then told of that other call. */
   #goesOn(endedId: string | undefined, sipSessionId: string | undefined): boolean {
     const { manager } = this;
     if (manager.getSipContext(sipSessionId)?.state !== 'SIP_Connected') return false;

@@ -34,7 +34,7 @@ export type CapabilityFlag = (typeof CAPABILITY_FLAGS)[number];
 
 const Flags = Object as unknown as new () => Record<CapabilityFlag, boolean>;
 
-/** What the user can do in a communication now. The flags are members, for whoever reads them. */
+/** What the user can do in a communication now. Each flag is a member. */
 export class Capabilities extends Flags {
   /** A flag has changed since the host was told. */
   updated?: boolean;
@@ -50,12 +50,12 @@ export class Capabilities extends Flags {
     this.updated = true;
   }
 
-  /** Without the host hearing of it by itself. */
+  /** Sets flags without noting that the host is to hear of a change. */
   force(value: boolean, ...flags: CapabilityFlag[]): void {
     for (const flag of flags) this[flag] = value;
   }
 
-  /** For the host. */
+  /** The flags alone, for the host. */
   snapshot(): Record<CapabilityFlag, boolean> {
     return Object.fromEntries(CAPABILITY_FLAGS.map((flag) => [flag, this[flag]])) as Record<CapabilityFlag, boolean>;
   }

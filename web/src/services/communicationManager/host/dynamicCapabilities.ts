@@ -38,7 +38,7 @@ export function evaluateCapabilities(context: CConversationContext, call: CCall)
   capabilities.updated = false;
 }
 
-/** What is decided once he is in the communication, and ends with his last part in it. */
+/** Flags that are decided once he is in the communication. They stay until he has neither audio nor messages there. */
 function asMember({ context: { id, manager }, call, audio, im }: Situation): Flags {
   const { userId: userid, phoneNumber } = manager.me;
   const isIn = !!audio?.isAnswered() || !!im?.isAnswered();
@@ -46,7 +46,7 @@ function asMember({ context: { id, manager }, call, audio, im }: Situation): Fla
     if (isIn) return isAllowed();
     return audio || im ? undefined : false;
   };
-  // Whoever can present goes on with it.
+  // Once he can present, he keeps that until he leaves.
   const presents = ifIn(() => manager.managePresentationOperationAllowed(call) || undefined);
   const mutes = isIn || audio ? manager.muteOrUnMuteOperationsAllowed(call) : undefined;
   const records = () => !!call.bix_conference && manager.isParticipantALeader(id, { userid, phoneNumber });
@@ -89,7 +89,7 @@ function withOthers({ context, call, audio, im, offers }: Situation): Flags {
   };
 }
 
-/** Two who write to each other stay alone when one of them does so from elsewhere. */
+/** Nobody can be added to the messages of two people when the other one is with another company. */
 function canAddToMessages(context: CConversationContext, im: CCallLeg | undefined): boolean | undefined {
   if (!im?.isAnswered()) return im ? undefined : false;
   const [partner, ...more] = context.conversation?.getOtherMembers() ?? [];

@@ -48,7 +48,7 @@ test('the host is shown who calls, and what the user can do', async () => {
   ]);
   expect(heard[0]?.[1]).not.toHaveProperty('callerInfo.isAnonymous');
 
-  // Somebody else is in the call, and the caller hides his name. It came by another number.
+  // Somebody else is in the call, the caller hides his name, and another number was called first.
   await change((conversation) => {
     company.calls.invite(conversation, CY, BO);
     Object.assign(conversation.pairs, { 'jeb.cause': 'FORWARDED', 'jeb.callData.initialCalled': '5002' });

@@ -184,7 +184,7 @@ export class Notices extends ManagerPart<CCommunicationManager> {
   @operation('sessionId', 'sipSessionId', 'gsmId')
   closeCallToastNotification(sessionId: string, sipSessionId = '', gsmId?: number): void {
     const { manager } = this;
-    // The host may show that of a meeting that he stays out of.
+    // `isClosing` would be wrong here: the host may still show the notice of a meeting that the user stays out of.
     if (manager.getPostConversationContext(sessionId)?.newConvEventToBeClosed) return;
     const info = { callId: sessionId, sipSessionId, gsmId: gsmId ?? manager.getConversationContext(sessionId)?.gsmId };
     manager.announce('onComMg_closeInvitation', [info]);

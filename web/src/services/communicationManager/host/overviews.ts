@@ -17,7 +17,7 @@ export class Overviews extends ManagerPart<CCommunicationManager> {
     manager.send_onComMg_AllParticipants(sessionId, participants);
   }
 
-  /** The media that anybody has open there. */
+  /** Tells which media anybody has open in the communication. */
   @operation({ names: ['sessionId'], called: true, logged: true })
   getActiveMediaList(sessionId: string): void {
     const { manager } = this;

@@ -26,13 +26,13 @@ async function start(options: StartOptions = {}) {
       await seconds(1);
     };
   };
-  /** Since the last look: the events' names and what they bring. */
+  /** What the host has heard since the last look: the events' names and what they bring. */
   const heard = () =>
     events().flatMap(([name, info]) => {
       const short = name.replace('onComMg_', '');
       return HEARD.includes(short) ? [[short, info as Record<string, Record<string, unknown>>] as const] : [];
     });
-  /** The same with the user ids of the people alone. */
+  /** What the host has heard since the last look, with only the user ids of the people. */
   const people = () =>
     heard().map(([name, { newParticipantInfo, removedParticipant }]) =>
       [name, (newParticipantInfo ?? removedParticipant)?.['userid']].join(' ').trim(),

@@ -22,7 +22,7 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
     this.manager.announce('onComMg_updateParticipantInfo', [info]);
   }
 
-  /** Somebody has come. The first one brings the communication itself. */
+  /** Somebody has come. With the first one the host also hears that the communication has begun. */
   @operation('callId', 'participant')
   sendOnAddParticipantIntoCommunication(callId: string, participant: CParticipant): void {
     const { manager } = this;

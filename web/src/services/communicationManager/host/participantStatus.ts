@@ -21,9 +21,9 @@ export interface StatusInformation {
   speaker?: boolean;
   isAudioAnswered: boolean;
   isAudioDroppedOnError: boolean;
-  /** A text of digits. */
+  /** The server's code, as a text of digits. */
   audioDroppedWithErrorCode: string;
-  /** Who has brought him into the messages. */
+  /** The user id of whoever has brought the participant into the messages. */
   creator?: string;
   /** Told of the signed-in user only: he has muted himself on the phone, and his video. */
   sipMuted: boolean;
@@ -33,15 +33,15 @@ export interface StatusInformation {
 export interface ParticipantStatus extends StatusInformation {
   /** The host is to hear of a change. */
   updated?: boolean;
-  /** Whether a message would reach him now. */
+  /** Whether a message would reach the participant now. */
   imPresence?: 'online' | 'offline';
   imOfflineSentOnce: boolean;
   nonKVUserSentOnce: boolean;
-  /** Where he gets this communication's messages. */
+  /** The address at which the participant gets this communication's messages. */
   imAddressUsed?: string;
 }
 
-/** Of everybody, in the order in which the host gets it, and of the signed-in user besides. */
+/** What the host gets of everybody, in this order. `OWN` follows for the signed-in user. */
 const SHOWN = [
   ...(['audioMuted', 'leader', 'onHold', 'imLeg', 'audioLeg', 'appshareLeg', 'appshareViewerLeg', 'speaker'] as const),
   ...(['isAudioAnswered', 'isAudioDroppedOnError', 'audioDroppedWithErrorCode', 'creator'] as const),
@@ -93,7 +93,7 @@ function addStatusOnceKnown(context: CConversationContext, phoneNumber: string):
     if (participant.phoneNumber !== number) return;
     participantManager.unsubscribe(event, id);
     context.addNewParticipantStatus(participant);
-    // He may have been in the call for a while.
+    // The participant may have been in the call for a while.
     showStatuses(context);
   };
   const id = participantManager.subscribe(context, event, listener(context, event, take, { report: 'event' }));
@@ -101,7 +101,7 @@ function addStatusOnceKnown(context: CConversationContext, phoneNumber: string):
 
 // Telling the host
 
-/** As the host is told of it. */
+/** A participant's status as the host is told of it. */
 export function serializeStatus(context: CConversationContext, userid: string | undefined): Partial<StatusInformation> {
   const status = context.participantsStatus[userid ?? ''];
   if (!status) return {};
@@ -156,7 +156,7 @@ function tellStatus(context: CConversationContext, userid: string, status: Parti
   const json = participantManager.serializeParticipant(participant);
   const statusInformation = context.serializeParticipantStatus(userid);
   manager.announce('onComMg_participantStatus', [{ callId: id, participant: json, statusInformation }]);
-  // It is told once.
+  // A failure is told once.
   if (status.isAudioDroppedOnError) forgetFailure(status);
 }
 
@@ -169,7 +169,7 @@ function forgetFailure(status: ParticipantStatus): void {
 
 type LegFlag = 'imLeg' | 'audioLeg' | 'appshareLeg' | 'appshareViewerLeg';
 
-/** What a live leg shows, by its type. */
+/** The member of the status that a live leg sets, by the leg's type. */
 const FLAGS: ReadonlyMap<string, LegFlag> = new Map([
   ['im', 'imLeg'],
   ['audio', 'audioLeg'],
@@ -190,7 +190,7 @@ function takeLeg(context: CConversationContext, call: CCall, leg: CCallLeg): voi
   const status = context.participantsStatus[userid ?? ''];
   if (!flag || !userid || !status) return;
   if (leg.isDisconnected()) {
-    // He may have another one: on another device, under his number, or since he came back after a break.
+    // Its owner may have another one: on another device, under his number, or since he came back after a break.
     const others = Object.values(call.legs).filter(({ type }) => type === leg.type);
     if (status[flag] && !others.some((other) => ownerOf(context, other) === userid)) endMedium(status, flag, leg);
     return;

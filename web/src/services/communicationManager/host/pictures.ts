@@ -1,7 +1,7 @@
 import type { CCallLeg } from '../../../infrastructure/model/conversation';
 import type { CConversationContext } from '../context';
 
-/** Takes over how the server shows somebody. Favourites have their contacts' pictures, and the user his own. */
+/** Takes over the server's picture of somebody. Favourites have their contacts' pictures, and the user his own. */
 export function takePicture(
   { manager }: CConversationContext,
   { userid }: CCallLeg,

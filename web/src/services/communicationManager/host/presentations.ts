@@ -7,7 +7,7 @@ import type { CCommunicationManager } from '..';
 import { replaceHiddenLeg } from '../audio/hiddenLeg';
 import type { CConversationContext } from '../context';
 
-/** Tells the host what is being presented and shared: the user has come back. */
+/** Tells the host what is being presented and shared, since the user has come back. */
 export function showRunning({ id, manager, presentationInfo }: CConversationContext): void {
   const { root } = manager;
   if (presentationInfo) root.startedManager('presentationManager')?.sendEventPresentation(presentationInfo);

@@ -69,7 +69,7 @@ test('another call takes the place of one whose end the phone has not told', asy
   tell('connected');
   expect(names(tell('incoming'))).toEqual(['closeCommunication', 'audioMediaInvitation']);
   tell('disconnected');
-  // Nobody has seen it ring.
+  // The phone tells of a call only when it is connected, and without a number.
   expect(tell('connected')[0]).toMatchObject(['addParticipant', { newParticipantInfo: { type: 'ANONYMOUS' } }]);
 });
 
@@ -98,7 +98,7 @@ async function startWithMobile(options: Parameters<typeof startCalling>[0] = {})
 type WithMobile = Awaited<ReturnType<typeof startWithMobile>>;
 const onMobile = (phone: WithMobile) => phone.company.calls.act('al', 'answer', { deviceId: 'mobile1' });
 
-/** Each brings him as far as his mobile rings, and gives what happens next. */
+/** The ways by which a call comes to his mobile: each ends as that rings, and gives the step that comes next. */
 const WAYS: Readonly<Record<string, (phone: WithMobile) => Promise<() => unknown>>> = {
   async 'moves it there'({ talkTo, company }) {
     await talkTo('bo');

@@ -55,7 +55,7 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
     waiting.audioFsm.ev_sip_ringing(leg.creator);
   }
 
-  /** A call that begins when the user is on his mobile already is another one. */
+  /** A cellular call that begins while the user is on his mobile in a server call has nothing to do with that one. */
   #begin(number: string, state: CGSMConversationContext['callState']): CGSMConversationContext {
     const { manager } = this;
     const cellular = new CGSMConversationContext(number, state);
@@ -66,7 +66,7 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
     return cellular;
   }
 
-  /** The host still shows a private call in which the user has spoken. */
+  /** The phone hasn't told the former call's end. The host still shows it, if the user has spoken in it and it was private. */
   #replace(former: CGSMConversationContext | undefined): void {
     if (!former) return;
     const { callState, number, isConnected, gsmId, callId } = former;
@@ -118,7 +118,7 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
   }
 }
 
-/** Ends what the host shows of a cellular call by itself. */
+/** Ends a cellular call that the host shows as a call of its own. */
 function closeAlone(manager: CCommunicationManager, gsmId: number): void {
   manager.closeCallToastNotification('', '', gsmId);
   manager.sendOnCloseCommunicationEvent('', 0, gsmId);
@@ -130,7 +130,7 @@ export function carry(cellular: CGSMConversationContext, context: CConversationC
   context.gsmId = cellular.gsmId;
 }
 
-/** The phone's cellular line rings for the call, unless it is taken, or an earlier call rings for which it may ring. */
+/** Makes the ringing cellular call this call's line, unless it is another call's, or may ring for an earlier one. */
 export function takeRingingLine(context: CConversationContext): boolean {
   const { manager } = context;
   const { gsmContext } = manager;
@@ -143,8 +143,9 @@ export function takeRingingLine(context: CConversationContext): boolean {
 }
 
 /**
- * When the user is on his mobile in a server call, the connected cellular call is its line. Gives whether it becomes so now.
- * The host shows it by itself no longer: it is told so, unless what it hears next of the server call names the cellular one.
+ * Makes the connected cellular call the line of a server call in which the user is on his mobile. True when it becomes so now.
+ * The host is then to show the cellular call by itself no longer. It is told so here, unless `isNamedNext`: the next event of
+ * the server call has the `gsmId`.
  */
 export function takeConnectedLine(context: CConversationContext, isNamedNext = false): boolean {
   const { manager } = context;
@@ -157,7 +158,7 @@ export function takeConnectedLine(context: CConversationContext, isNamedNext = f
   return true;
 }
 
-/** Something begins that doesn't concern the cellular call in which the user talks. */
+/** A call or a move begins that has nothing to do with the cellular call in which the user talks. */
 export function keepCellularCallPrivate({ gsmContext }: CCommunicationManager): void {
   if (gsmContext?.isConnected) gsmContext.isPrivate = true;
 }

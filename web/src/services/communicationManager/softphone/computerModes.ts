@@ -4,8 +4,8 @@ import type { CCommunicationManager } from '..';
 import { mainDeviceState } from '../devices';
 
 /**
- * The two ways in which the computer of a PYX user takes his calls. No phone's user is ever in one. With a call id it is
- * asked whether that call runs so.
+ * The two ways in which the computer of a PYX user takes his calls. Both answer false on a phone. With a call id they tell
+ * whether that call runs so.
  */
 export class ComputerModes extends ManagerPart<CCommunicationManager> {
   /** His main device is the computer's softphone. */

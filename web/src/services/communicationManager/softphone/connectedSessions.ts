@@ -90,7 +90,7 @@ function tellMedia(call: CConversationContext, event: SessionEvent, record: CLoc
   call.videoRequested = undefined;
 }
 
-/** The host has placed a video call: now it shows whether it is one. */
+/** The host has asked for a video call, and hears when it has become one without video. */
 function settleVideoCall({ id: callId, manager }: CConversationContext, record: CLocalSIPConversationContext): void {
   const { SIPSessionId: sipSessionId, requestId, videoActivated } = record;
   record.videoRequestedByUI = false;
@@ -147,7 +147,8 @@ function showSession(manager: CCommunicationManager, event: SessionEvent, record
   const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
   if (isNomadic && Object.values(conversationContexts).some(({ audioFsm }) => audioFsm.current !== 'Idle')) return;
   if (record.switchOperation) {
-    // The softphone tells of it again, with the call that has come over. Otherwise a PYX user's call finds this session.
+    // The softphone tells of the session again, with the call that moves here. Where the softphone is a PYX user's phone, the
+    // record stays: his call finds it.
     if (!me.isPyx || !pyxSoftphone(me.local)) delete sipContextsStorage[sipSessionId];
     return;
   }

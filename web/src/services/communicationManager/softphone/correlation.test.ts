@@ -146,7 +146,7 @@ test('a logout ends the sessions of the softphone, and what nobody else can pres
 
 // Users of a PYX call server
 
-/** The same for such a user, whose main device "5000" is of this type. */
+/** The phone of a user of a PYX call server, whose main device "5000" is of this type. */
 async function startPyx(type: 'DESKPHONE' | 'SOFTPHONE') {
   const company = new Company();
   const devices = [{ type, id: '5000', label: 'Main', subType: type === 'SOFTPHONE' ? 'SIP_Extension' : 'KDX4410' }];
@@ -188,13 +188,13 @@ test('the softphone as main device carries the call that is in the same state', 
   expect([link('in'), link('out'), link('gone'), link('out')]).toEqual(['bo', 'dialing', undefined, 'dialing']);
   expect([sessions.bo.QadSessionId, find('bo', 'HELD')]).toEqual(['in', 'in']);
 
-  // What has called out can't be what came in.
+  // A session in which he has called somebody can't carry the call that came in.
   await callOn('in', 'ACTIVE');
   for (const { pyx_correlation: known } of [sessions.ringing]) expect(known.excludeList).toEqual({ in: true });
   sessions.ringing.state = 'SIP_Connected';
   expect([find('ringing', 'connected'), link('in')]).toEqual([undefined, undefined]);
   delete manager.sipContextsStorage['stranger'];
-  // Nor can one in which he has hung up, though the server hasn't heard of it.
+  // A call that he has hung up takes no session, though the server hasn't heard of it.
   const left = await callOn('left', 'ACTIVE');
   left.hangUpUsingTamsa = 'HangUpMustBeDone';
   expect([find('ringing', 'connected'), link('left')]).toEqual([undefined, undefined]);
@@ -338,7 +338,7 @@ test('of two callers who are not known the one whom he answers has the session t
   expect(manager.getConversationContext(callId)?.SIPSessionId).toBe('s1');
 });
 
-// Nothing marks the session of a call that he moves with a key of his mobile.
+// "marked" is a session whose events say that a call moves. When he moves it with a key of his mobile, they don't.
 test.each([
   'server tells, marked ringing, connected',
   'marked ringing, connected, server tells',
@@ -472,7 +472,7 @@ test('the computer takes the calls of a PYX user, who has moved them there', asy
   states['5000'] = 'RELEASING';
   expect(isNomadic('c1')).toBe(false);
 
-  // Its host knows which sessions there still are.
+  // The computer's host knows which sessions there still are.
   const shown = { SipOnlyMode: true, connectedEventsAlreadySent: true };
   for (const [id, more] of Object.entries({ live: shown, hidden: {}, shown })) {
     const record = new CLocalSIPConversationContext(id, id, 'SIP_Connected');

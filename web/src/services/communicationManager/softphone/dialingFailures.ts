@@ -35,7 +35,7 @@ const NO_VIDEO = new Map([
   ['919', 'CAMERA_ALREADY_IN_USE'],
 ]);
 
-/** The softphone can't do what it has been told to. It refers to the request or to the session. */
+/** The softphone can't do what it has been told to. Its `reason_reference` is the id of the request or of the session. */
 export function serviceFailed(manager: CCommunicationManager, event: SipInfos): void {
   const { reason = '', service = '', state } = event;
   const reference = event.reason_reference || undefined;

@@ -28,7 +28,7 @@ export function sessionEnded(manager: CCommunicationManager, event: SessionEvent
   const { sessionId, reason } = event;
   const record = manager.getSipContext(sessionId);
   const isReplaced = reason === 'CallToReplace';
-  // Nothing that follows can link it to a call again, or keep it by failing.
+  // The record goes first: no step below can link the session to a call again, or keep it by failing.
   if (!isReplaced) delete manager.sipContextsStorage[sessionId];
   tellFailedCall(manager, event);
   if (!record) {
@@ -40,7 +40,7 @@ export function sessionEnded(manager: CCommunicationManager, event: SessionEvent
     return;
   }
   const call = linkedCall(manager, record);
-  // The host hasn't been told whose session it was.
+  // The host shows the session's own notice still, and not that of the call.
   if (call && record.isOffered) manager.closeCallToastNotification('', sessionId);
   if (!call) {
     endSession(manager, sessionId);
@@ -61,7 +61,7 @@ function leaveMainDevice({ manager, mapOfDevicesStates }: CConversationContext):
   if (softphone) mapOfDevicesStates[softphone.id] = 'RELEASING';
 }
 
-/** Its successor takes the link to a server call over. Without one the host is told, unless such a call takes the session now. */
+/** Another session takes this one's place. If the host shows this one as a communication of its own, that is over. */
 export function endReplaced(
   manager: CCommunicationManager,
   { SIPSessionId, SipOnlyMode, QadSessionId, connectedEventsAlreadySent }: CLocalSIPConversationContext,
@@ -87,7 +87,7 @@ function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPC
       call.checkDynamicCapabilitiesChange(conversation.call, conversation.call.legs);
     }
   }
-  // The audio may just have ended here.
+  // The audio may just have ended above.
   if (audioFsm.current !== 'Idle') return;
   if (conversation && !hasLeg() && (mediasStatus.audio || mediasStatus.video)) {
     Object.assign(mediasStatus, NO_MEDIA);
@@ -97,7 +97,7 @@ function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPC
   if (state === 'SIP_incoming') manager.closeCallToastNotification(id, SIPSessionId);
 }
 
-/** A computer's softphone that holds a conference of three together has a second session for it. */
+/** A computer's softphone that holds a conference of three together has a second session for it, which goes on. */
 function returnToHeldSession(call: CConversationContext): void {
   const { id, manager, sipSessionInHold_CaseOfPyxConfWithQUIBEL: held } = call;
   if (!held || !manager.isQUIBEL_ModeCurrentlyUsed(id)) return;
@@ -116,13 +116,13 @@ function tellOtherSession(call: CConversationContext): void {
   } else if (!call.SIPSessionId) manager.sendOnUpdateCommunication(id, MDWCallState);
 }
 
-/** No server call has used the session. */
+/** The session has ended, and no server call uses it. */
 function endSession(manager: CCommunicationManager, sessionId: string): void {
   manager.closeCallToastNotification('', sessionId);
   manager.send_onComMg_closeSipSession(sessionId);
   manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, sessionId);
   if (!manager.isNomadic_sipModeCurrentlyUsed()) return;
-  // Those that have it behind an id of their own.
+  // The desk phone's calls, which had this session behind a made-up one, lose it.
   for (const call of Object.values(manager.conversationContexts)) {
     if (call.pyxCorrelation.realSIPSessionId !== sessionId) continue;
     call.pyxCorrelation.realSIPSessionId = undefined;

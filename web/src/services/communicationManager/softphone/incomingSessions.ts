@@ -31,7 +31,7 @@ const TELLING = 3000;
 export function sessionRings(manager: CCommunicationManager, event: SessionEvent): void {
   if (event.switchOperation) forgetFormerMove(manager);
   const record = updateRecord(manager, event, 'SIP_incoming');
-  // While it rings, the softphone may tell of a change, and then of nothing else.
+  // A further event of a session that rings may tell only what has changed.
   const { legCapabilities: { answer, drop, sendDtmf } = {}, isAnonymous } = event;
   Object.assign(record.sipCapabilities, present({ answer, drop, sendDtmf }));
   record.sipRemotePartyNumber = partyOf(manager, event) || record.sipRemotePartyNumber;
@@ -99,8 +99,9 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
 }
 
 /**
- * The user has left a call in which he talks for all that the server has told: it calls him in again, and doesn't move it.
- * His session has ended, or a break has hidden what he has done on another device. A move that he has asked for is marked.
+ * Whether the user has left a call in which he still talks as far as the server has told. Then the session calls him into it
+ * again, and doesn't move the call to the phone. He has left if his session has ended, or if a break may have hidden what he
+ * did on another device. A move that he has asked for is marked.
  */
 function hasLeft(call: CConversationContext, { switchOperation }: SessionEvent): boolean {
   const { id, manager, audioFsm, tag } = call;
@@ -142,13 +143,14 @@ function offerSession(
   }
   if (autoAnswer || record.pyx_correlation.doNotOpenToastInSipOnly) return;
   const { me, root } = manager;
-  // The server calls the user for a call that he wants, or wanted, and soon tells of it. A PYX user gets others' so, too.
+  // The user's own number calls: that is the server, for a call that he has asked for, and it soon tells which. A PYX user gets
+  // other people's calls so, too.
   const isCallBack = !me.isPyx && !!me.phoneNumber && me.phoneNumber === record.sipRemotePartyNumber;
   if (!isCallBack || !root.connectManager.isQadConnected()) {
     openNotice(manager, event, record, call);
     return;
   }
-  // Otherwise another phone of his calls.
+  // If the server tells of no call by then, another phone of his calls.
   manager.later(TELLING, 'openNotice', () => {
     const isRinging = manager.getSipContext(sipSessionId) === record && record.state === 'SIP_incoming';
     if (isRinging && record.QadSessionId === -1 && !record.isOffered) openNotice(manager, event, record);
@@ -181,7 +183,7 @@ function openNotice(
   }
 }
 
-/** The mark of a change of devices comes from the network: without a call of the user's it would open his microphone to anybody. */
+/** The mark of a move comes from the network: without a call to move it would open the user's microphone to anybody. */
 function hasCallToMove({ conversationContexts }: CCommunicationManager): boolean {
   return Object.values(conversationContexts).some(({ audioFsm }) => IN_CALL.includes(audioFsm.current));
 }
@@ -202,7 +204,7 @@ function callerOf(
     if (isChanged) participantManager.updateParticipantUsingDataFromCommunicationMgr(caller);
   } else if (caller && !isHidden && displayName && !isPhoneNumber(displayName)) {
     const news = { userid: caller.userid, nickname: displayName };
-    // The address book may name him.
+    // The address book may name the caller.
     const isNew = isNameless(participantManager.serializeParticipant(caller, true, true));
     if (isNew) participantManager.updateParticipant(news, 'userid', 'QOR_MDW_ComMgr_callerOf');
   }

@@ -56,7 +56,7 @@ test.each(ALL)('who has muted himself on %s is muted when he comes back from ano
   manager.switchDevice(callId, other);
   await seconds(3);
   softphone.commands();
-  // He has no microphone here.
+  // While he talks on his other device, he has no microphone here.
   manager.muteCall(callId, false);
   expect(softphone.commands()).toEqual([]);
   // The server tells that he is back while the session still rings.
@@ -120,7 +120,7 @@ test.each(ALL)('who mutes himself on %s before the server tells of his call is s
   });
   expect(listen()).toEqual(MUTED);
   const [callId] = Object.keys(manager.conversationContexts);
-  // It counts for this call alone.
+  // That he is muted counts for this call alone.
   await callFrom('cy');
   await act('answer');
   expect(listen()).toEqual(HEARD);

@@ -6,10 +6,11 @@ import { hiddenSession, ownSession } from './sipLink';
 
 /*
  * The user's microphone. Each session of the softphone has one, which is open when the session begins, and the host shows it
- * as `sipMuted` in the user's status in the call that the session carries. While another device has the call, that stays.
+ * as `sipMuted` in the user's status in the call that the session carries. While another device has the call, `sipMuted` stays
+ * as it is.
  */
 
-/** The call that a session carries. Of several of the desk phone's it is the one in which he talks. */
+/** The call that a session carries. Where it carries several calls of the desk phone, the one in which he talks. */
 export function callIn(
   manager: CCommunicationManager,
   sipSessionId: string | undefined,
@@ -49,9 +50,9 @@ function setMicrophone(manager: CCommunicationManager, sipSessionId: string, isM
 }
 
 /**
- * Brings both together once a call and its session have found each other. Whoever is shown as muted isn't heard, and whoever
- * has muted himself in the session is shown so. No microphone is opened, but for the calls of the desk phone: one session
- * carries them all, and he is heard when he comes to a call in which he isn't muted.
+ * Makes microphone and status agree once a call and its session have found each other: a user who is shown as muted isn't
+ * heard, and one who has muted himself in the session is shown so. No microphone is opened, but for the calls of the desk
+ * phone: one session carries them all, and he is heard when he comes to a call in which he isn't muted.
  */
 export function matchMicrophone(context: CConversationContext): void {
   const { manager } = context;

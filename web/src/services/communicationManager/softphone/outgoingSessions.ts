@@ -69,7 +69,7 @@ export function sessionReplaced(manager: CCommunicationManager, event: SessionEv
   record.videoActivated = hasVideo(manager, event);
   const call = former && linkedCall(manager, former);
   if (!call) {
-    // The softphone may tell of the former one's end later: nobody knows it any more then.
+    // The softphone may tell of the former session's end only later, when its record is gone.
     if (former) endReplaced(manager, former);
     return;
   }

@@ -14,7 +14,7 @@ import type { CLocalSIPConversationContext } from '../records';
 import { IN_CALL, linkedCall, partyOf } from './sessionRecords';
 import { bindSession, hasSession, isHungUp, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
 
-/** Milliseconds after the softphone's word until the server's is looked at again. */
+/** Milliseconds until a call is looked at again that may find its session now. */
 const SECOND_LOOK = 10;
 
 /** A session in one of these states may carry what the server shows on the desk phone. */
@@ -129,7 +129,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
 
   // The desk phone
 
-  /** The call isn't linked yet where it has no part in a conference with video: its next update does it. */
+  /** Gives only a conference that the user joins with video. Any other call is linked when it is looked at again. */
   #callOfDeskPhone(session: Session, sipInfos: SipInfos): CConversationContext | undefined {
     const { signal_data: signal, qadCallId } = sipInfos;
     if (signal !== 'incoming' && signal !== 'ringing' && signal !== 'connected') return undefined;
@@ -217,7 +217,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
         if (free.length === 1) {
           return calls.find(({ context, state }) => state === 'ACTIVE' && !excludeList[context.id])?.context;
         }
-        // Those that only ring are for other calls: the next look finds it, as one would after the server's word.
+        // Sessions that only ring are for other calls. The call finds the connected one when it is looked at again.
         if (free.filter(({ state }) => state === 'SIP_Connected').length === 1) offerSession(manager);
         const text =
           'sip context is connected ; but more than one localSip Context not yet associated : no association, it could be too much hasardous !';
@@ -229,7 +229,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     }
   }
 
-  /** The one call that the user has on another device: the server can't tell now that it comes to the phone. */
+  /** The one call that the user has on another device, while the server can't tell that it moves to the phone. */
   #callElsewhere(): CConversationContext | undefined {
     if (this.manager.root.connectManager.isQadConnected()) return undefined;
     const [call, another] = this.#openCalls().filter(({ context }) => IN_CALL.includes(context.audioFsm.current));
@@ -272,7 +272,7 @@ export function lacksSession(context: CConversationContext): boolean {
   return isPyx && !!pyxSoftphone(local) && hasCall && !!openCall(context);
 }
 
-/** A session has no call: the one that lacks a session looks for it. Whoever was transferred talks on in the same one. */
+/** A session is free: each call that lacks one is looked at again. Who was transferred talks on in the same session. */
 export function offerSession({ conversationContexts }: CCommunicationManager): void {
   for (const context of Object.values(conversationContexts)) {
     const open = openCall(context);
@@ -285,7 +285,7 @@ function openCall(context: CConversationContext): OpenCall | undefined {
   return call && { context, call };
 }
 
-/** Lets the audio follow the call as it stands then: it may find its session. */
+/** Lets the user's audio follow the call once more in a moment: the call may find its session. */
 function lookSoon(context: CConversationContext, call: CCall): void {
   const { id, manager } = context;
   manager.later(SECOND_LOOK, 'generateEventForAudioFSM', () => {

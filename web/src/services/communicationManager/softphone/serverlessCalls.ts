@@ -15,7 +15,7 @@ export function serverlessRights(ableToAnswer: boolean): InvitationCapabilities 
   };
 }
 
-/** Somebody of whom no more is known. */
+/** Somebody of whom only a number is known, and maybe the name that he gives himself. */
 export function strangerOf(phoneNumber: string, nickname: string | undefined = phoneNumber): ParticipantJson {
   const nothing = { userid: '', email: '', login: '', firstName: '', lastName: '' };
   return { phoneNumber, ...nothing, nickname, imgSrc: '', type: 'UNKNOWN' };
@@ -23,7 +23,7 @@ export function strangerOf(phoneNumber: string, nickname: string | undefined = p
 
 /** A call that the phone carries alone: in a session of its softphone, or on the cellular line. */
 type ServerlessCall = ({ readonly sipSessionId: string; readonly hasVideo?: boolean } | { readonly gsmId: number }) & {
-  /** Those whom the host doesn't know to be in it. */
+  /** Those of whom the host doesn't know yet that they are in the call. */
   readonly newcomers: readonly (ParticipantJson | undefined)[];
   readonly remoteParty: ParticipantJson | undefined;
 };

@@ -32,8 +32,8 @@ export function openRecord(
 ): CLocalSIPConversationContext {
   if (!sessionId) throw new Error('The softphone tells of a session without its id');
   const record = new CLocalSIPConversationContext(sessionId, callUUID, state);
-  // It brings another call than those in which the user talks, unless one of them waits for a session, or moves here, as one
-  // on his mobile may.
+  // The session brings another call than those in which the user talks, unless one of them waits for a session, or moves here,
+  // as one on his mobile may.
   const hasMoved = !!oldSessionId || !!switchOperation || state === 'SIP_Connected';
   const { mainDevice } = manager.me.local;
   for (const call of Object.values(manager.conversationContexts)) {
@@ -47,16 +47,16 @@ export function openRecord(
 }
 
 /**
- * The softphone tells that a call comes to the phone. It may have told so before, in another session, which the PYX user's
- * call has found or was to find: that one counts no more. It stays where it has its call, and he has another one elsewhere:
- * that may be the one that comes.
+ * The softphone tells that a PYX user's call moves to the phone. It may have told so before, with another session, which his
+ * call has found or was to find: that session is forgotten. It stays where it has its call and he has another call elsewhere,
+ * which may be the one that moves now.
  */
 export function forgetFormerMove(manager: CCommunicationManager): void {
   if (!manager.me.isPyx) return;
   const waiting = Object.values(manager.conversationContexts).filter(
     (call) => IN_CALL.includes(call.audioFsm.current) && !hasSession(call),
   );
-  // A call whose session has ended is where the server has it.
+  // A call whose session has ended is on the device that the server names.
   for (const call of waiting) settleDevice(call, call.conversation?.call);
   for (const record of Object.values(manager.sipContextsStorage)) {
     const call = linkedCall(manager, record);
@@ -100,7 +100,7 @@ export function linkedCall(
   return manager.conversationContexts[QadSessionId];
 }
 
-/** The softphone tells late of what was done in a call that is over for the user. */
+/** Whether the call is over for the user. The softphone may still tell of what was done in it. */
 export function isOver(call: CConversationContext): boolean {
   return call.audioFsm.current === 'Idle' || isHungUp(call);
 }

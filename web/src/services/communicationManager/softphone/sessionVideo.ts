@@ -32,7 +32,7 @@ export function sessionMuted(manager: CCommunicationManager, { sessionId, legs }
   else if (changeOwnStatus(call, 'videoMuted', videoMuted)) tellOwnStatus(call);
 }
 
-/** The same for a session without a server call. */
+/** Tells the host what the user has muted in a session without a server call. */
 export function tellMutedSession(
   manager: CCommunicationManager,
   sipSessionId: string,
@@ -41,7 +41,7 @@ export function tellMutedSession(
   manager.announce('onComMg_participantStatus', [{ participant: manager.me.json, statusInformation, sipSessionId }]);
 }
 
-/** There is video now. True when it is a bridge's, which begins with the user's own muted. */
+/** There is video now. True when it is that of a conference bridge, which begins with the user's own video muted. */
 export function endRequest(manager: CCommunicationManager, request: VideoRequest): boolean {
   const isBridge = request.videoRequested === 'askedFromDistant' && request.firstVideoLegRemoved === true;
   if (request.videoRequested === 'inprogress') request.videoRequested = undefined;

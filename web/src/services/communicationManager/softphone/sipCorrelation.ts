@@ -70,7 +70,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     audioFsm.ev_established();
   }
 
-  /** Its messages go on. */
+  /** Ends a call that goes on under another id. Its messages stay. */
   #endFormer({ id, conversation, mediasStatus }: CConversationContext): void {
     const { manager } = this;
     const { library, me } = manager;
@@ -88,7 +88,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     library.server.forceSimulateOnEndConversationForDefenseCases(id);
   }
 
-  /** The session carries no call on hold any more. One that was transferred is over. */
+  /** A held call loses its session to the call `callId`. If it was transferred, it is over. */
   #takeFromHeld({ QadSessionId }: CLocalSIPConversationContext, callId: string, isTransferred: boolean): void {
     const { manager } = this;
     const held = QadSessionId === callId ? undefined : manager.conversationContexts[QadSessionId];

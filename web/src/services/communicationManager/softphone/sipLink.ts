@@ -59,7 +59,7 @@ export function linkSession({ id, manager }: CConversationContext): string | und
   return manager.root.isApplicationWithStackSip() ? manager.associateConvContextWithSipContext(id) : undefined;
 }
 
-/** The same for a call without a session. It gives nothing for one that has its session already. */
+/** Links a call that has no session yet, and gives the session. Nothing for a call that has its session already. */
 export function linkMissingSession(context: CConversationContext): string | undefined {
   return hasSession(context) ? undefined : linkSession(context);
 }
@@ -74,7 +74,7 @@ export function relink(context: CConversationContext, sipSessionId: string | und
 export function linkBothWays(context: CConversationContext, record: CLocalSIPConversationContext): void {
   relink(context, record.SIPSessionId);
   record.QadSessionId = context.id;
-  // Should its call end and the session go on, the exchange has joined the call to another one.
+  // If the call ends and the session goes on, the exchange has joined it to another call, which may be any.
   clear(record.pyx_correlation.excludeList);
 }
 

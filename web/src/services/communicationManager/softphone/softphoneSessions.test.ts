@@ -290,7 +290,7 @@ test('a session takes the place of another one', async () => {
   softphone.change('s2', 'ACTIVE', { media: 'AUDIOVIDEO' });
   expect(softphone.commands()).toEqual([['SendVideoCallHandles', 's2']]);
   expect([Object.keys(manager.sipContextsStorage), call.mediasStatus.video]).toEqual([['s2'], true]);
-  // A session that comes for the same call without a word of the former one ends it.
+  // Another session comes for the same call, and doesn't name the former one: that one is ended.
   softphone.onCommand = () => {};
   const callUUID = company.conversations.all.get(call.id)?.callUUID;
   softphone.begin({ id: 's3', state: 'RINGING_INCOMING', party: '5001', callUUID });

@@ -12,7 +12,7 @@ import { sessionDials, sessionReplaced, sessionRingsThere } from './outgoingSess
 import type { SessionEvent } from './sessionRecords';
 import { sessionMuted } from './sessionVideo';
 
-/** By `signal_data`. What isn't here has no consequence. */
+/** What the softphone's events lead to, by `signal_data`. Those that aren't here have no consequence. */
 const STEPS = new Map<string, (manager: CCommunicationManager, event: SessionEvent) => void>([
   ['inprogress', sessionDials],
   ['incoming', sessionRings],
@@ -47,7 +47,7 @@ export class SoftphoneSessions extends ManagerPart<CCommunicationManager> {
     if (call) matchMicrophone(call);
   }
 
-  /** The error says with what event. */
+  /** The error's text also names the event. */
   override operationFailed({ message, call }: Failure): void {
     const { signal_data } = call.args[0] as SipInfos;
     super.operationFailed({ message: `${message} : event ${signal_data} `, call });
