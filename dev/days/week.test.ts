@@ -74,6 +74,11 @@ async function live(seed: number): Promise<Day> {
     }
     await seconds(600);
     for (const { calls } of colleagues) problems.push(...calls.compare());
+    // What the server has failed to say is asked for again after the next break.
+    if (wrongMessages().length) {
+      for (const { weather } of colleagues) weather.breakPipes();
+      await seconds(120);
+    }
     problems.push(...wrongMessages());
     for (const login of [...COLLEAGUES, '+49301234567']) {
       while (company.calls.callsOf(login).length) company.calls.act(login, 'dropMe');
