@@ -201,7 +201,7 @@ test.each(['as the connection breaks', 'during the break'])(
       vi.spyOn(company.calls, 'act').mockReturnValueOnce({});
       manager.releaseCall(context.id, 'sip1');
       softphone.end('sip1');
-      // The other one doesn't know it.
+      // "bo" doesn't know that he has hung up.
       setTimeout(() => company.calls.act('bo', 'hold'), 100);
     };
     const told = await (when === 'during the break' ? breakOff(phone, hangUp) : breakOff(phone, undefined, hangUp));
@@ -267,7 +267,7 @@ test('a call stays while nobody says which ones live, and is on hold as the exch
     });
   say('HELD');
   expect(await breakOff(phone)).toEqual(['back', 'updateCallMediaState Hold']);
-  // The softphone takes it back, and the exchange doesn't.
+  // The softphone has told that the call was taken back, and the exchange says that it is on hold.
   const takeBack = () => manager.sendOnUpdateCommunication(context.id, 'Conversation');
   expect((await breakOff(phone, takeBack)).slice(-2)).toEqual(['back', 'updateCallMediaState Hold']);
   say('ACTIVE');
@@ -398,7 +398,7 @@ test("whoever comes back into somebody else's messages sees who still writes in 
   const manager = phone.root.communicationManager as CCommunicationManager;
   const call = manager.library.conversations.getCall('c1');
   const leg = call?.getMyId('im');
-  // After a break the server hasn't told him again, and tells him later.
+  // His leg goes as after a break after which the server hasn't told it again. It comes back later.
   if (call && leg) pretendLegDropped(manager, call, leg);
   expect(heard(phone)).toEqual(['closeCommunication']);
   join(AL);
@@ -436,7 +436,7 @@ test('without the web services a call that the server tells no more lasts as lon
   root.connectManager.disableZukConnectionMode();
   await answer();
   expect(await breakOff(phone)).toEqual(['back']);
-  // The softphone tells of it otherwise.
+  // The softphone has told that the call is on hold.
   const tellHeld = () => manager.sendOnUpdateCommunication(context.id, 'Hold');
   expect((await breakOff(phone, tellHeld)).slice(-2)).toEqual(['back', 'updateCallMediaState Conversation']);
   const { play } = softphone;
@@ -493,7 +493,7 @@ test('a phone that joins later shows what was written before', async () => {
   await seconds(2);
   const second = await startSignedIn('communicationManager', { company });
   expect(heard(second).slice(-2)).toEqual(['IM Hello', 'IM Bye']);
-  // The history comes to it, too.
+  // The history manager has the messages completed, too: nothing is told twice.
   const { id } = chat;
   const manager = second.root.communicationManager as CCommunicationManager;
   const item = { callId: id, allData: { replayId: id } as MessagesSource };

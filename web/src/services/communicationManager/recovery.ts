@@ -28,15 +28,15 @@ interface LivingCall {
 
 /**
  * Lives through breaks of the connection. With each new event pipe everything is marked, and at the next success whatever
- * the session server hasn't told again has ended. The user's own audio may go on without it: the exchange is asked for that,
- * or where nobody can ask it, the softphone's session says it.
+ * the session server hasn't told again has ended. The user's own audio may go on all the same: the exchange is asked whether
+ * it does, or where nobody can ask it, the softphone's session tells.
  */
 export class Recovery extends ManagerPart<CCommunicationManager> {
-  /** Another one begins with each break, and with each success. */
+  /** Begins anew with each break and each success: what was begun before, such as a question, is dropped. */
   readonly #connection = new Undertaking();
 
   override start(): void {
-    // It comes before all that is under way is told. That pipe may break in its turn before there is a success.
+    // A new event pipe begins with this message, and then tells all that is under way. It may break before there is a success.
     hear(this, this.manager.library.server, {
       Initialize: () => {
         for (const context of this.#contexts) this.#mark(context);
@@ -51,21 +51,21 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     const follow = ({ signal_data }: SipInfos) => {
       if (signal_data === 'disconnected') this.#endWithSession();
     };
-    // The steps of its sessions come first.
+    // The other steps for the softphone's sessions come first.
     this.manager.hear(softphone, 'onLocalSipMgr_SIPAudioVideo', follow, { priority: 9 });
   }
 
-  /** As they are now: what is done for one may end others. */
+  /** A list of its own, since what is done for one context may end others. */
   get #contexts(): CConversationContext[] {
     return Object.values(this.manager.conversationContexts);
   }
 
-  /** Its page has no other source than the session server. */
+  /** The front end knows of communications only what the session server tells. */
   get #trustsServerOnly(): boolean {
     return this.manager.root.traits.trustsServerOnly === true;
   }
 
-  /** A guest signs in without them. Then nobody can ask the exchange, nor how old the server is. */
+  /** False for a guest, who signs in without the web services. Nobody can ask the exchange then, nor how old the server is. */
   get #hasWebServices(): boolean {
     return this.manager.root.connectManager.getConnectionMode().zuk;
   }
@@ -76,7 +76,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     this.#connection.begin();
     manager.reportReady(false);
-    // Without the web services alone the event pipe lives on, and nothing will be told again.
+    // When only the web services are lost, the event pipe lives on, and nothing will be told again.
     const isPipeAlive = cause === 'ZUK_BREAKDOWN';
     const isPipeBroken = cause === 'QAD_BREAKDOWN';
     if (!isPipeAlive) {
@@ -128,7 +128,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     manager.root.systemManager.areMandatoriesManagersCreated('communicationManager', NEEDED);
     manager.reportReady(true);
     manager.QADConnectionHasBeenDone = true;
-    // Some may have come over a connection that broke again before it stood.
+    // Some calls may have come over a connection that broke again before it stood.
     for (const context of this.#contexts) {
       if (!isFirst && context.conversation?.call.getMyId('audio')) this.#doubt(context);
     }
@@ -139,12 +139,12 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     for (const context of this.#contexts) {
       context.hangUpUsingTamsa = 'none';
       this.#forget(context);
-      // The server may not have heard that he opens them.
+      // The server may not have heard that he opens the messages.
       const { id, mediasStatus, conversation } = context;
       if (!isFirst && mediasStatus.im && !conversation?.call.getMyId('im')) manager.joinIMSession(id);
       if (!isFirst && !this.#hasWebServices) this.#goOnAsTold(context);
     }
-    // Others ask for them only once the exchange has answered.
+    // Where the exchange is asked for calls, the documents are asked for once it has answered.
     const asksForDocuments = !isFirst && (this.#trustsServerOnly || !this.#hasWebServices);
     for (const context of this.#contexts) {
       if (asksForDocuments) context.conversation?.documents.refresh();
@@ -152,7 +152,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     }
   }
 
-  /** Whatever is still marked the server hasn't told again. */
+  /** Ends whatever is still marked: the server hasn't told it again. */
   #forget(context: CConversationContext): void {
     const { id, manager, conversation } = context;
     if (!conversation) return;
@@ -162,7 +162,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       documents.presentationWasOnBeforeDisconnection = false;
       manager.library.server.forceSimulateEndPresentation(id);
     }
-    // Whoever was in it has gone, and nobody will tell of its end.
+    // Whoever was in the conversation has gone, and nobody will tell of its end.
     if (Object.keys(call.members).length) conversation.closePendingConversation();
   }
 
@@ -180,10 +180,10 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     for (const leg of Object.values(call.legs)) {
       const goesOn = leg.type === 'audio' && (own.includes(leg) ? keepsOwn : keepsOthers);
       if (isMarked(leg) && !goesOn) pretendLegDropped(manager, call, leg);
-      // It ends with the session, unless the server tells it after all.
+      // A leg that only the softphone's session keeps stays marked: it ends with that, unless the server tells it after all.
       leg.isTaggedAsLivingCaseOfDisconnection = isMarked(leg) && goesOn && isLeftToSession;
     }
-    // The new one may ring.
+    // His new leg may ring.
     if (hasComeBack && audioFsm.current === 'Idle') updateCommunication(context, call, Object.values(call.legs));
   }
 
@@ -234,10 +234,10 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   #align(context: CConversationContext, state: string | undefined): void {
     const { id, manager, audioFsm } = context;
-    // Each leads from the other state only.
+    // Each event counts in the other state only.
     if (state === 'HELD') audioFsm.ev_putOnHold();
     if (state === 'ACTIVE') audioFsm.ev_retrieve();
-    // The softphone may have told the host otherwise, and the server not.
+    // The host may show another state, of which only the softphone has told.
     const { MDWCallState: shown } = context;
     if (state === 'HELD' && shown === 'Conversation') manager.sendOnUpdateCommunication(id, 'Hold');
     if (state === 'ACTIVE' && shown === 'Hold') manager.sendOnUpdateCommunication(id, 'Conversation');
@@ -251,7 +251,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
   #endUnlessAlive(context: CConversationContext, calls: readonly LivingCall[]): void {
     const { id, manager, conversation, SIPSessionId } = context;
     const leg = conversation?.call.getMyId('audio');
-    // The exchange may know it under a reference that hasn't been told.
+    // The exchange may know the call under a reference that hasn't been told.
     const isUnknown = leg && !leg.wuz_call_ref;
     if (isUnknown || this.#livingCallOf(context, calls)) return;
     const session = manager.getSipContext(SIPSessionId);

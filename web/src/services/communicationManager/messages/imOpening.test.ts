@@ -29,11 +29,11 @@ test('messages are opened with whom they reach', async () => {
   expect(await open('0301234567')).toEqual(['ErrorOccurred PARTICIPANT_NO_IM_CAPABILITIES']);
   expect(company.session.count('display')).toBe(0);
 
-  // He has a further address, where no messages reach him.
+  // "cy" has a further address, where no messages arrive.
   root.participantManager.getParticipant({ userid: CY });
   await seconds(1);
   root.participantManager.additionalFederatedIM['cy@im.example.com'] = CY;
-  // She is still being looked up.
+  // "dee" is still being looked up.
   company.people.hire('dee');
   root.participantManager.party(DEE);
   const invited = ['BO@Example.com', 'cy@im.example.com', AL, 'fred@x.org', '0301234567', DEE];

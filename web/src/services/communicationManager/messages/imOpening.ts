@@ -11,9 +11,9 @@ import { transportOf } from '../parties';
 import { whenKnown } from '../requests/commonSteps';
 import { showDocuments } from '../requests/documents';
 
-/** Opening messages: in a communication that there is, or in a new one. */
+/** Opening messages: in a communication that exists, or in a new one. */
 export class IMOpening extends ManagerPart<CCommunicationManager> {
-  /** With one person, once it is known that messages reach him. */
+  /** Opens messages with one person, once it is known that they reach him. */
   @operation({ names: ['participantUserId', 'callid', 'requestId'], called: true, logged: true })
   openIMSession(participantUserId: string, callid?: string, requestId?: string): void {
     const { manager } = this;
@@ -34,7 +34,7 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
     );
   }
 
-  /** With several people, by their user ids or other addresses. Those whom no messages reach are left out. */
+  /** Opens messages with several people, by user ids or other addresses. Those whom no messages reach are left out. */
   @operation({ names: ['participantsUserId', 'callid', 'requestId'], called: true, logged: true })
   openIMSessionMultipleUsers(participantsUserId: readonly string[], callid?: string, requestId?: string): void {
     const { manager } = this;
@@ -48,7 +48,7 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
     const conversation = known ?? conversations.add(callid);
     const { id } = conversation;
     const context = manager.needConversationContext(id);
-    // Closed a moment ago, they may be waiting for the end of what he views in them.
+    // He may have closed the messages a moment ago. Otherwise he would leave them as soon as his viewing there has ended.
     context.IMLegToReleaseWhenThisViewerLegIsReleased = -1;
     manager.send_onComMg_IMSessionCreated(id, requestId);
     if (known) this.#show(context, known);
@@ -60,7 +60,7 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
     } else manager.joinIMSession(id);
   }
 
-  /** The server doesn't repeat what it has told already. */
+  /** Shows a communication that goes on. The server doesn't repeat what it has told already. */
   #show(context: CConversationContext, conversation: CConversation): void {
     const { manager } = context;
     showMembers(context);

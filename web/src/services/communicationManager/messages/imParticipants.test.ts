@@ -92,7 +92,7 @@ test('the exchange drops whoever a leader takes out of a call', async () => {
   const talking = () => conversation.of('audio').map(({ userid }) => userid);
   expect(await takeOut(BO)).toEqual([`drop ${messages}`]);
   expect(talking()).toEqual([AL, CY, '0301234567']);
-  // The exchange is asked again, and refuses what it has done.
+  // Its answer gets lost. The exchange is asked again, and refuses what it has done.
   const loseNoMore = company.loseAnswers(({ body }) => body.includes('dropParticipantRequest'));
   expect(await asked(() => manager.removeParticipant('c1', '0301234567', 'r'), 4)).toEqual([]);
   loseNoMore();

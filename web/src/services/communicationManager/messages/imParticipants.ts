@@ -19,7 +19,7 @@ const OWNER_BACK = 500;
 /** Milliseconds until those who have been brought into the messages are there. */
 const JOINING = 900;
 
-/** No failure, where the user's computer holds the conference together. */
+/** With this text the exchange answers a drop that is no failure, where the user's computer holds the conference together. */
 const DROPPED = 'Invalid status from KVS : 22/ERROR - IncorrectParameter';
 
 /** Who takes part in a communication with messages. */
@@ -52,7 +52,7 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
     );
   }
 
-  /** Only leaders can do so. */
+  /** Takes somebody out of a communication. Only leaders can do so. */
   @operation({ names: ['sessionId', 'participantUserId', 'requestId'], called: true, logged: true })
   removeParticipant(sessionId: string, participantUserId: string, _requestId?: string): void {
     const { manager } = this;
@@ -66,7 +66,7 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
       manager.dropAudioParticipant({ userid: participantUserId }, sessionId, internalRequestId());
       return;
     }
-    // He ends what he shares or views himself.
+    // Whoever shares or views an application has to end that himself: his client is told to.
     if (hasLeg(call, participantUserId, 'appshare', 'appshare_viewer')) {
       this.#order('dropParticipant', sessionId, participantUserId);
       return;
@@ -78,7 +78,7 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
     }
     const isBridge = call.bix_conference === true;
     const lost = tellLoss(manager, sessionId);
-    // Whoever has yet to come just goes.
+    // Somebody who has yet to come is only taken out of the members.
     conversation.removeMember(member, isBridge, lost);
     if (isBridge) return;
     const isTalking = () => {
@@ -162,7 +162,7 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
     } else goOn();
   }
 
-  /** Somebody's own client does it. */
+  /** Tells somebody's own client what to do. */
   #order(action: 'dropParticipant' | 'ownerIsRequestedToBeBack', callId: string, userid: string): void {
     const data = { header: 'INTERNAL_MDW', action, callId };
     this.manager.library.clientMessage.send({ data, recips: [userid] });

@@ -17,7 +17,7 @@ async function startWriting(...types: string[]) {
       conversations.addLeg(messages, { type, userid, creator: AL, state: 'ACTIVE', isLeader: userid === AL, pairs }).id;
     return conversations.change(() => [add(BO, 'im'), ...types.map((type) => add(AL, type, { fmtp: `of ${type}` }))]);
   };
-  /** The orders that managers get which aren't there yet, with what they answer. */
+  /** What the managers have been asked that `provide` stands in for. */
   const orders: unknown[][] = [];
   const provide = (manager: string, answers: Record<string, unknown>) => {
     const order = (name: string) => (args: object) => {
@@ -57,7 +57,7 @@ test('whoever closes the messages as the network goes hears that he is still in 
   company.reachable = false;
   const errors = () =>
     events().flatMap(([name, info]) => (name === 'onComMg_ErrorOccurred' ? [Object(info).requestId, info] : []));
-  // The middleware learns of the break only then.
+  // The middleware doesn't know yet that the network has gone.
   for (const requestId of ['r1', 'r2']) {
     errors();
     manager.closeIMSession('c1', requestId);

@@ -35,7 +35,7 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
     manager.stayOut(sessionId);
   }
 
-  /** The same, when the user hasn't asked for it. */
+  /** Leaves the messages when the user hasn't asked for it: if the command gets lost, the host isn't told. */
   @operation({ names: ['sessionId'], called: 'closeIMSession' })
   closeMessages(sessionId: string): void {
     this.#close(sessionId, () => {});
@@ -46,7 +46,7 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
     manager.abandonJoin(sessionId);
     const conversation = manager.library.conversations.getConversation(sessionId);
     if (!conversation) {
-      // The host may still show it.
+      // The host may still show the communication.
       manager.sendOnCloseCommunicationEvent(sessionId, 0);
       return;
     }
@@ -64,12 +64,12 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
     const isStopping = this.#stopPresentation(context, conversation);
     if (viewerLeg === -1 && !viewsElsewhere) this.#leave(context, conversation, isStopping, lost);
     else if (!manager.root.connectManager.isQadConnected()) lost();
-    // The messages end with the viewing.
+    // The user leaves the messages when his viewing ends.
     else if (viewerLeg !== -1) context.IMLegToReleaseWhenThisViewerLegIsReleased = viewerLeg;
     dropHiddenLeg(context);
   }
 
-  /** Tells the user's other devices on which he views an application. False when there are none. */
+  /** Has the user's other devices on which he views an application close the messages. False when there are none. */
   #closeElsewhere({ id, call }: CConversation, viewerLeg: string | -1): boolean {
     const { library, me } = this.manager;
     const others = Object.values(call.legs).filter(
@@ -82,7 +82,7 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
     return others.length > 0;
   }
 
-  /** The server may still be about to open it: it is closed again then. */
+  /** The server may still be about to open the conversation: then it is closed again. */
   #closeBeforeBegin({ id, manager, IMSessionCreatedEventToBeSent }: CConversationContext, conversation: CConversation) {
     conversation.closePendingConversation();
     if (IMSessionCreatedEventToBeSent !== undefined) manager.markAsClosing(id);

@@ -25,7 +25,7 @@ export function takeMessage(context: CConversationContext, im: CIM): void {
   }
   const leg = conversation?.call.getMyId('im');
   if ((!leg || leg.isDisconnected()) && !replaceHiddenLeg(context)) manager.joinIMSession(id);
-  // It may be sent several times.
+  // The user's own message may go out several times, to different people. The host is shown it once.
   if (!im.message || im.echoAlreadySent) return;
   manager.send_onIM(id, im);
   im.echoAlreadySent = true;
@@ -42,14 +42,14 @@ export function tellTyping({ id, manager }: CConversationContext, typing: string
 export function tellMessagesOpen(context: CConversationContext): void {
   const { id, manager, IMSessionCreatedEventToBeSent: requestId } = context;
   if (!requestId) return;
-  // Whoever hears of it may write at once.
+  // The host may send a message as soon as it hears of this.
   context.IMSessionCreatedEventToBeSent = undefined;
   manager.announce('onComMg_IMSessionCreated', [{ callId: id, requestId }]);
 }
 
 /** Telling the host of messages. */
 export class Messages extends ManagerPart<CCommunicationManager> {
-  /** Sends all messages of a communication. */
+  /** Tells the host all messages of a communication. */
   @operation({ names: ['sessionId'], called: true })
   getAllIMs(sessionId: string): void {
     const { library, root } = this.manager;
@@ -69,7 +69,7 @@ export class Messages extends ManagerPart<CCommunicationManager> {
     this.send_onComMg_AllIMs(sessionId, messages);
   }
 
-  /** An entry of the user's history may be of a communication that goes on. */
+  /** Tells the host what it has missed of a communication, if an entry of the user's history is of one that goes on. */
   @operation({ names: ['historyItem'], called: true })
   completeIMSessionIfStillActive({ callId, allData }: Pick<CHistoryItem, 'callId' | 'allData'>): void {
     const context = this.manager.getConversationContext(callId);
@@ -82,7 +82,7 @@ export class Messages extends ManagerPart<CCommunicationManager> {
     this.manager.announce('onComMg_AllIMs', [{ callId: sessionId, allImDatas: IMs }]);
   }
 
-  /** Tells of one message, and before the first that there are some. */
+  /** Tells of a message, and before the first one that messages are open. */
   @operation('sessionId', 'im')
   send_onIM(sessionId: string, { from, fromAlias, time, message }: CIM): void {
     const { manager } = this;

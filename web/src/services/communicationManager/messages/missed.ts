@@ -19,7 +19,7 @@ export function loadMissed(context: CConversationContext): void {
   unhurried(() => conversations.getReplayId(context.id, take));
 }
 
-/** Tells the host which of the messages that the server keeps he hasn't heard of. After another break they are asked for anew. */
+/** Tells the host those messages kept by the server that it hasn't heard of. After another break they are asked for anew. */
 export function tellMissed(context: CConversationContext, replayId: string): void {
   const { id, manager } = context;
   const { server } = manager.library;

@@ -14,9 +14,9 @@ const EVENTS = {
 
 /** Messages that have waited for the user. */
 export class OfflineMessages extends ManagerPart<CCommunicationManager> {
-  /** What the host has been told of their number, since the connection stands. */
+  /** The numbers of messages that the host has been told since the connection began. */
   #told: { readonly nbNewOfflineIMs: number; readonly nbOldOfflineIMs: number } | undefined;
-  /** The user signs in, and they haven't been asked for yet. Their number may come before the end of that. */
+  /** The messages are still to be asked for after a sign-in. Their number may come before its end. */
   #isToAsk = true;
 
   override start(): void {
@@ -35,13 +35,13 @@ export class OfflineMessages extends ManagerPart<CCommunicationManager> {
     this.#begin();
   }
 
-  /** The history has them, and deletes them at the server too. */
+  /** The history manager keeps these messages, and deletes them at the server, too. */
   @operation({ names: ['idIM', 'requestId'], called: true, logged: true })
   deleteOfflineIm(idIM: string, requestId?: string): void {
     this.manager.root.startedManager('historyManager')?.deleteOfflineIm(idIM, requestId);
   }
 
-  /** One of them, or "all". */
+  /** Marks one message as read, or "all". */
   @operation({ names: ['idIM', 'requestId'], called: true, logged: true })
   setOfflineImRead(idIM: string, requestId?: string): void {
     this.manager.root.startedManager('historyManager')?.setOfflineImRead(idIM, requestId);
@@ -62,7 +62,7 @@ export class OfflineMessages extends ManagerPart<CCommunicationManager> {
     this.#isToAsk = false;
   }
 
-  /** One has come, or its state has changed. */
+  /** A message has come, or its state has changed. */
   #take(told: DeferredMessage): void {
     const { manager } = this;
     const { id, type, callid = '', from, fromAlias: displayName, message, state = '' } = told;

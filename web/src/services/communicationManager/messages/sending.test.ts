@@ -6,7 +6,7 @@ import type { CCommunicationManager } from '..';
 const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];
 const REPORT = 'onComMg_IMSendingStatusOfListParticipants';
 
-/** Whoever asks hears that "cy" is away, or nothing. */
+/** Whoever asks for the presence of "cy" gets this one, or no answer. */
 function hideCy({ session }: Company, presence?: string): void {
   const tell = session.answerOf('get_buddy_presence');
   session.answer('get_buddy_presence', (command, reply) => {
@@ -118,7 +118,7 @@ test('a message waits for the news whether somebody is there, but not for long',
   const second = write('Two', { duration: 6 });
   expect([await first, await second]).toEqual(Array(2).fill({ answer: true, sent: [], told: [] }));
   expect(await write('', { onlyOnline: true, duration: 2 })).toMatchObject({
-    // The second one finds that he has got the first.
+    // Whoever is away gets one message: the second one isn't sent.
     sent: [`later ${CY}  One`],
     told: [[undefined, [CY], undefined]],
   });

@@ -14,7 +14,7 @@ import { findMember, takeAddress, transportOf } from '../parties';
 
 /*
  * A message goes at once to whoever is known to be there, and waits at the server for whoever is known to be away. Where
- * nobody knows, he is asked for, and gets it a little later. The host hears what has become of it each time.
+ * nobody knows, his presence is asked for, and he gets it a little later. The host hears what becomes of it each time.
  */
 
 /** Milliseconds for the answer whether somebody is there, and where an earlier answer would do. */
@@ -25,14 +25,14 @@ const ASKING_AGAIN = 2000;
 interface Message {
   readonly requestId: string;
   readonly im: CIM;
-  /** It only brings people in. */
+  /** Only those who are online get it. */
   readonly onlyOnline: boolean;
 }
 
 /** A message that waits until it is known whether somebody is there. */
 export interface PendingMessage extends PendingRequest {
   readonly apiName: 'sendIM';
-  /** It ends with its communication, though another one may begin under the same id. */
+  /** The message ends with its communication, though another one may begin under the same id. */
   readonly addInfos: { readonly context: CConversationContext; readonly userid: string; readonly message: Message };
 }
 
@@ -44,7 +44,7 @@ type Recipients = Partial<Record<'online' | 'offline' | 'unreachable', readonly 
 
 /** Writing messages. */
 export class Sending extends ManagerPart<CCommunicationManager> {
-  /** Without a text it brings those into the messages who are online. False when it isn't sent to anybody. */
+  /** Sends a message. Without a text it only brings in those who are online. False when it isn't sent to anybody. */
   @operation({ names: ['jsonObj', 'requestId'], called: true, answer: false, logged: true })
   sendIM(
     {
@@ -65,7 +65,7 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     const sent = { requestId: requestId || `QOR_ComMgr_sendIM_${freshTime()}`, im, onlyOnline };
     const { unknown, ...recipients } = sortRecipients(context, conversation, onlyOnline);
     const isKnown = Object.values(recipients).some(({ length }) => length);
-    // A newer message overtakes none that still waits for him.
+    // Messages that still wait for somebody go out before the newer one.
     for (const userid of recipients.online) this.#end(context, userid, true);
     if (isKnown) deliver(context, sent, recipients);
     for (const userid of unknown) this.#ask(context, userid, sent);
@@ -122,7 +122,7 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     manager.pending_sendIM.file(request, wait, (late) => this.#end(context, userid, false, late));
     const take = continued(this, ({ qadPresenceSimple }: { qadPresenceSimple?: string }) => {
       const status = context.participantsStatus[userid];
-      // Without the server's own word it is an old answer.
+      // An answer without what the session server says is an old one.
       if (!status || !qadPresenceSimple) return;
       status.imPresence = qadPresenceSimple.includes('offline') ? 'offline' : 'online';
       this.#end(context, userid);
@@ -218,7 +218,7 @@ function deliver(context: CConversationContext, message: Message, recipients: Re
   for (const userid of unreachable) giveUp(context, conversation, userid, 'nonKVUserSentOnce');
 }
 
-/** Gives those who get it. */
+/** Sends the message, and gives the user ids of those who get it. */
 function sendNow(
   context: CConversationContext,
   conversation: CConversation,
@@ -231,7 +231,7 @@ function sendNow(
     const status = participantsStatus[userid];
     if (status) Object.assign(status, { imOfflineSentOnce: false, nonKVUserSentOnce: false });
   }
-  // Somebody who is in the messages already comes along with those who are brought in.
+  // An invitation also goes to somebody who is in the messages already.
   const isInvitation = !message.im.message && message.onlyOnline;
   const present = isInvitation ? presentMember(context, userids) : undefined;
   if (present) privileges.push(participantsStatus[present]?.leader ? 'leader' : 'participant');
@@ -268,7 +268,7 @@ function presentMember({ manager, participantsStatus }: CConversationContext, bu
   return found?.[0];
 }
 
-/** By user id. */
+/** The participants, by user id. */
 function describe({ root }: CCommunicationManager, userids: readonly string[]): Record<string, ParticipantJson> {
   const { participantManager } = root;
   return Object.fromEntries(
@@ -280,7 +280,7 @@ function describe({ root }: CCommunicationManager, userids: readonly string[]): 
   );
 }
 
-/** Whoever was only invited isn't any more. */
+/** Notes that messages don't reach somebody now. If he was only invited, he is a member no longer. */
 function giveUp(
   { manager, participantsStatus }: CConversationContext,
   conversation: CConversation,

@@ -53,7 +53,7 @@ test('a call that rings on the phone is answered there', async () => {
   }
 });
 
-/** The call "c1" on a phone whose softphone has sessions of its own. Each answer gives what the softphone is told, or the exchange. */
+/** The call "c1" on a phone whose softphone has sessions of its own. Each answer gives what softphone or exchange are told. */
 async function startRinging(company = new Company()) {
   const { root, softphone, host, events } = await startWithSoftphone('communicationManager', { company });
   const manager = root.communicationManager as CCommunicationManager;

@@ -85,7 +85,7 @@ export class Answering extends ManagerPart<CCommunicationManager> {
     manager.library.zukProtocol.takeCall_rcc(callRef, deviceId, done);
   }
 
-  /** On the phone where its softphone has the call, else on the desk phone that rings. */
+  /** Answers on the phone where its softphone has the call, else on the desk phone that rings. */
   #answer(callId: string, otherSessionId: string | undefined, requestId: string | undefined): void {
     const { manager } = this;
     const context = manager.getConversationContext(callId);

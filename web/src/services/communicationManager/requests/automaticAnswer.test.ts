@@ -30,7 +30,7 @@ test('the softphone answers the server for a while, where the calls of the desk 
   expect(await call(1)).toEqual([false]);
   manager.sipContextsStorage['s1'].zombiStatus = true;
 
-  // Nobody is asked, and whoever calls now isn't expected.
+  // The exchange can't be asked for a call, and whoever calls now isn't expected.
   vi.spyOn(root.connectManager, 'zukConnectionState', 'get').mockReturnValue('disconnected');
   vi.spyOn(manager.library.zukProtocol, 'createCall').mockReturnValue(undefined);
   expect(await call(1)).toEqual([]);

@@ -13,11 +13,11 @@ export class AutomaticAnswer extends ManagerPart<CCommunicationManager> {
 
   @operation()
   SetAutoTakeCallWithDefenseControl(): void {
-    // Nobody has been asked to call: whoever does now would be answered unseen.
+    // The exchange hasn't been asked for a call: whoever calls now would be answered unseen.
     if (this.manager.root.connectManager.zukConnectionState !== 'loggedin') return;
     clearTimeout(this.#timer);
     softphoneOf(this.manager)?.SetAutoTakeCall(true);
-    // It ends whoever is signed in by then.
+    // The automatic answer also ends when somebody else has signed in by then, which `manager.later` wouldn't do.
     const end = () => softphoneOf(this.manager)?.SetAutoTakeCall(false);
     this.#timer = setTimeout(guard(this, 'SetAutoTakeCallWithDefenseControl', end, { report: 'event' }), WINDOW);
   }

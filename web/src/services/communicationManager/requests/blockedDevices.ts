@@ -2,11 +2,11 @@ import type { CCommunicationManager } from '..';
 import { hasService } from '../legs';
 
 interface Tested {
-  /** This call doesn't count. */
+  /** The id of a call that doesn't count. */
   readonly except?: string;
   /** A call that is held there and can't be retrieved blocks the device. */
   readonly held?: boolean;
-  /** So does a call with a service. */
+  /** A call with a service blocks the device. */
   readonly service?: boolean;
 }
 

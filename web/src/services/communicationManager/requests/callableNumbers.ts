@@ -33,8 +33,8 @@ export function cleanSpeedDial(number: string): string {
 const READY = 'AAAC';
 
 /**
- * Gives the number as the session server wants it to be called from the user's site. The running operation is refused with
- * this comment when it doesn't take it.
+ * Gives the number as the session server wants it to be called from the user's site. If the server's rules don't take the
+ * number, the running operation is refused with this comment.
  */
 export function askByRules(
   manager: CCommunicationManager,

@@ -45,7 +45,7 @@ test('the host follows who wishes to be called back', async () => {
   for (const number of [CY, CY]) ask(number);
   expect(await told(() => count(3, true))).toEqual([]);
   expect(await told(() => count(3))).toEqual([`Added ${CY}`]);
-  // He is known by more than his number now.
+  // "cy" is known by more than a number now.
   expect(await told(() => count(3))).toEqual([]);
 
   const callbackToDelete = { requesterPhoneNumber: BO, cbrType: 'ON_FREE_SET' };

@@ -48,7 +48,7 @@ export class CallbackRequests extends ManagerPart<CCommunicationManager> {
     manager.library.zukProtocol.requestCallbackForCall(callRef, ({ error }) => answered(error));
   }
 
-  /** The same without a call. */
+  /** Asks somebody to call back, without a call. */
   @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   requestCallbackInFreeState({ calleeNumber }: { calleeNumber?: string }, _requestId?: string): void {
     const { manager } = this;
@@ -60,7 +60,7 @@ export class CallbackRequests extends ManagerPart<CCommunicationManager> {
     manager.library.zukProtocol.requestCallbackInFreeState(calleeNumber, manager.answered(request));
   }
 
-  /** Deletes one that somebody has left, or all. The list changes when the server tells so. */
+  /** Deletes a wish that somebody has left, or all. The list changes when the server tells so. */
   @operation({ names: ['jsonObj', 'requestId'], called: true, logged: true })
   deleteCallBackRequest(
     {

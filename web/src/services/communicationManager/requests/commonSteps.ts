@@ -26,12 +26,12 @@ export function tellNoCall(manager: CCommunicationManager, cause: string, callid
   manager.announce('onComMg_dialingFailure', [{ requestId: runningOperation()?.requestId, callid, cause }]);
 }
 
-/** Ends the running operation with that. */
+/** Ends the running operation, and tells the host that it brings nobody into a call. */
 export function failDialing(manager: CCommunicationManager, cause: string, callid?: string): never {
   throw new Ending(() => tellNoCall(manager, cause, callid));
 }
 
-/** The same for a wrong parameter, which the error event tells first. */
+/** Ends the running operation for a wrong parameter. The host hears the error event, and then that nobody is called. */
 export function refuseDialing(manager: CCommunicationManager, cause: ErrorLabel, comment: string): never {
   throw new Ending(() => {
     manager.report(CBADParameterError.getNewInstance(), { label: cause, comment });

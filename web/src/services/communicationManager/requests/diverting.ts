@@ -21,7 +21,7 @@ export class Diverting extends ManagerPart<CCommunicationManager> {
     const context = manager.needConversationContext(callId);
     const session = softphoneSession(context);
     if (session) {
-      // The softphone may answer at once.
+      // The softphone may tell of the session's end before `RejectCall` returns.
       dropSession(context);
       softphoneOf(manager)?.RejectCall(session);
     } else if (manager.root.connectManager.zukConnectionState !== 'loggedin') manager.releaseCall(callId);

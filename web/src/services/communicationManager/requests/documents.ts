@@ -34,7 +34,7 @@ export function showDocuments(manager: CCommunicationManager, { id, documents }:
   }
 }
 
-/** The documents of a communication. What becomes of them at the server is told as for everybody. */
+/** The documents of a communication. What becomes of them at the server is told by `conversations.ts`, as for everybody. */
 export class Documents extends ManagerPart<CCommunicationManager> {
   override operationFailed(failure: Failure): void {
     super.operationFailed(failure);

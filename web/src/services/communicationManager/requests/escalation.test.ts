@@ -137,7 +137,7 @@ test('what is in the way is told', async () => {
   expect(await add('c7')).toEqual(['ErrorOccurred r1 WRONG_CALLID_PARAMETER']);
   expect(await add('c2')).toEqual(['dialingFailure r1 ONLY_IM_SESSION_CREATOR_CAN_ADD_AUDIOVIDEO_MEDIA']);
 
-  // The messages go on.
+  // The messages went on after the call.
   manager.addAudioMedia({ callId: 'c1' }, 'r1');
   const states = events().flatMap(([name, info]) => {
     const { callState, cause } = info as Record<string, string>;

@@ -16,7 +16,7 @@ import { ownParty, partyAt, recipient } from './recipients';
 interface CalledAt {
   readonly callId?: string;
   readonly numberToCall?: string;
-  /** For whoever talks in a browser: it is in the company's network. */
+  /** The browser in which the user talks is in the company's network. */
   readonly LANisUsed?: boolean;
 }
 
@@ -30,7 +30,7 @@ interface AddedMedia extends CalledAt, Windows {
   readonly videoRequested?: 'requested';
 }
 
-/** Others than the user with whom messages can become a call. */
+/** How many others there can be in messages that become a call. */
 const MOST_OTHERS = 1;
 
 /** Makes messages a call, adds video to one, and calls somebody at a number. The session server does it, or the softphone. */
@@ -64,7 +64,7 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
     } else this.#callBoth(conversation, params);
   }
 
-  /** In a session of the phone's own softphone. */
+  /** Adds video in a session of the phone's own softphone. */
   @operation({ names: ['params', 'requestId'], called: true, logged: true })
   videoEscalation(
     { callId, sipSessionId, localVideoHandle, remoteVideoHandle }: Windows & { callId?: string; sipSessionId?: string },
@@ -80,7 +80,7 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
     softphoneOf(manager)?.AddVideoToCall(session as string, localVideoHandle, remoteVideoHandle);
   }
 
-  /** For a browser that talks by itself. */
+  /** Adds video for a user who talks in his browser. */
   @operation({ names: ['params', 'requestId'], called: true, logged: true })
   videoEscalationForWebRTC(params: CalledAt, _requestId?: string): void {
     const { manager } = this;
@@ -164,14 +164,14 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     askByRules(manager, numberToCall, refused, (number) => {
       manager.reopen(id);
-      // He takes whichever comes first.
+      // If he had given a call up here, it counts again: he takes whichever comes first.
       manager.needConversationContext(id).callGivenUp = undefined;
       const own = recipient(ownParty(manager), number);
       call.makeCall([{ ...own, type, leader: false, enable_webrtc_compatibility: LANisUsed }]);
     });
   }
 
-  /** Only whoever has begun the messages can do so. */
+  /** Calls the user and the one with whom he writes. Only whoever has begun the messages can do so. */
   #callBoth(conversation: CConversation, params: AddedMedia): void {
     const { manager } = this;
     const { id, call } = conversation;

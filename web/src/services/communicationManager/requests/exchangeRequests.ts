@@ -22,9 +22,9 @@ export function exchangeRequests(manager: CCommunicationManager) {
     stopRecord: row('stopRecord'),
     pauseRecord: row('pauseRecord'),
     resumeRecord: row('resumeRecord'),
-    /** Whoever is called doesn't answer: the user speaks to his voice mail. */
+    /** The called party doesn't answer: the user speaks to that party's voice mail. */
     overflowToVoiceMail: row('overflowToVoiceMail'),
-    /** Ends it for everybody. Nothing is answered. */
+    /** Ends the call for everybody. */
     terminateCall: row('terminateCall'),
   });
 }

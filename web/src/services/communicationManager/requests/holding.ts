@@ -18,7 +18,7 @@ interface Named {
 }
 
 interface Action {
-  /** What the softphone is told. The exchange knows the operation by its own name. */
+  /** The softphone's command. That of the exchange has the operation's name. */
   readonly command: 'HoldCall' | 'ResumeCall';
   readonly label: ErrorLabel;
   readonly comment: string;
@@ -29,7 +29,7 @@ interface Action {
   readonly isForAllPhones?: true;
 }
 
-/** Desk phones that are put on hold by hand only. */
+/** Desk phones on which calls are put on hold by hand only. */
 const BY_HAND = ['KDX4410', 'KDX4470'];
 
 /** Putting a call aside, and taking it back. */

@@ -56,7 +56,7 @@ test('the bridge calls the user once he is in the messages', async () => {
   expect(await told(() => manager.joinMeetingWithAudio('conf1', 'r2'))).toEqual([]);
   expect(company.conversations.all.get('conf1')?.of('audio')).toHaveLength(1);
 
-  // He is in the messages of the other one, and comes with video. He asks twice.
+  // He is in the messages of "conf2" already, and comes with video. He asks twice.
   const video = () => {
     for (const requestId of ['r3', 'r4']) manager.joinMeetingWithVideo('conf2', 'own', 'other', requestId);
   };
@@ -213,7 +213,7 @@ test.each<[string, (phone: Meeting) => unknown, string[]]>([
     company.reachable = false;
   };
   expect(await told(join)).toEqual([]);
-  // The exchange reaches him, and the session server doesn't.
+  // Meanwhile the exchange can reach him, and the session server can't.
   await meanwhile(phone);
   company.reachable = true;
   root.connectManager.checkNetworkConnection();
@@ -397,7 +397,7 @@ test('whoever leaves a meeting and joins it again at once stays in it', async ()
   expect(manager.getConversationContext('conf1')?.mediasStatus.im).toBe(true);
 });
 
-/** Its host hears of a communication before it has heard of anybody in it. */
+/** A front end whose host hears of a communication before it has heard of anybody in it. */
 const PAGE = { zukAccess: 'ui_web_mw', managersToStart: ['nativeInterface', 'localSipManager'] };
 
 test.each([

@@ -26,15 +26,15 @@ const LONGEST_BREAK = 60_000;
 
 /**
  * Coming into a conference: first into its messages, then its bridge calls the user. Where his softphone can't show the video,
- * it becomes another device before.
+ * it first becomes another device (`videoDevice.ts`).
  */
 export class Joining extends ManagerPart<CCommunicationManager> {
   readonly #registration = new RegistrationWait(this.manager);
-  /** Waits for the softphone to be that device. */
+  /** The conference that waits until the softphone has become that device. */
   #waiting: Join | undefined;
-  /** Where the bridge was asked last to call him, and how to ask it again. */
+  /** The conference whose bridge was asked last to call him, and how to ask it again. */
   #asked: { readonly callId: string; readonly ask: () => void; readonly since: number } | undefined;
-  /** The event pipe has told all that is under way, a call of the bridge too. */
+  /** There is a new event pipe, over which the server tells all that is under way, a call of the bridge too. */
   #isPipeNew = false;
 
   override start(): void {
@@ -51,7 +51,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
       },
     });
     manager.hear(manager.root.connectManager, 'onConnectionMgr_ConnectSuccess', () => {
-      // Without the web services alone nothing that he has asked for is lost.
+      // When only the web services were lost, the bridge has heard all that he has asked for.
       if (!this.#isPipeNew) return;
       this.#isPipeNew = false;
       this.#askAgain();
@@ -75,7 +75,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     this.#giveUp(join);
   }
 
-  /** False when he can't. The bridge may call any number. */
+  /** False when he can't join. The bridge may call him at any number. */
   @operation({ names: ['callId', 'requestId', 'phoneNumberToUse'], called: true, answer: false, logged: true })
   joinMeetingWithAudio(callId: string, requestId?: string, phoneNumberToUse?: string): false | undefined {
     this.#needFreeLine();
@@ -83,7 +83,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     return undefined;
   }
 
-  /** The same, with the host's windows. */
+  /** Joins with video, which the host's windows show. False when he can't join. */
   @operation({
     names: ['callId', 'localVideoHandle', 'remoteVideoHandle', 'requestId'],
     called: true,
@@ -120,7 +120,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     endVideoDevice(manager);
   }
 
-  /** Those that go on by themselves. */
+  /** The conferences into which he is on his way: the joining goes on by itself. */
   get #joins(): readonly (Join | PendingJoin)[] {
     return [this.manager.paramsForJoinConf, this.#waiting ?? NO_JOIN];
   }
@@ -153,7 +153,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
       const conversation = manager.library.conversations.getConversation(callId);
       const isResumed = join.IM_media_just_joined === true;
       const messages = conversation?.call.getMyId('im');
-      // What he is leaving may end the conversation: the bridge would call him into another one.
+      // If he is just leaving the messages, the conversation may end, and the bridge would call him into another one.
       if (!conversation || (!isResumed && (!messages || messages.isLeaving))) {
         this.#enterMessages(callId, join, conversation);
         return;
@@ -207,7 +207,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     } else this.joinConference({ ...join, confId });
   }
 
-  /** Their first message brings him on. */
+  /** Brings him into the conference's messages. With the first message the joining goes on. */
   #enterMessages(confId: string, join: Join, conversation: CConversation | undefined): void {
     const { manager } = this;
     manager.paramsForJoinConf = { ...join, confId, since: Date.now() };
@@ -243,7 +243,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
   @operation('params')
   startStackSIPWithDedicatedVideoSIPDevice(params: Join): void {
     const { manager } = this;
-    // One conference can be shown.
+    // Only one conference can be shown: another one that waits has failed.
     if (this.#waiting) this.#tellFailure(this.#waiting);
     this.#stopWaiting();
     const softphone = softphoneOf(manager);

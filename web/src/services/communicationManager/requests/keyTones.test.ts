@@ -27,7 +27,7 @@ test('no key overtakes another on its way to the exchange', async () => {
   };
   expect(await told(press)).toEqual([sent(1)]);
   expect(await told(() => answers.shift()?.())).toEqual([sent(2)]);
-  // An answer that doesn't come keeps the others for a while only.
+  // An answer that doesn't come keeps the other keys for a while only.
   expect(await told(() => {}, 10)).toEqual([sent(3)]);
 });
 

@@ -101,7 +101,7 @@ test('a leader hears once of each request that gets lost, and no lecture stays t
     return heard('communicationInformations').map(({ lecture_mode }) => lecture_mode);
   };
   expect(await lectures(() => manager.muteAllParticipants('c1'))).toEqual([true, false]);
-  // The answer alone is lost.
+  // The command arrives, and only its answer is lost.
   lose(true);
   expect((await lectures(() => manager.muteAllParticipants('c1'))).at(-1)).toBe(true);
   lose();
@@ -120,7 +120,7 @@ test('the user mutes himself on the phone', async () => {
   events();
   softphone.commands();
   for (const mute of [true, true, false]) manager.muteCall(callId, mute);
-  // The session alone stands for its call.
+  // A session without a call id stands for its call.
   manager.muteCall(undefined, true, 'sip1');
   manager.muteCall('c7', true, 'sip1');
   const commands = [true, true, false, true].map((mute) => ['Mute', 'sip1', true, mute]);
@@ -178,9 +178,9 @@ test('whoever has muted himself in one call of his desk phone is heard in the ne
   expect(await muted(() => manager.muteCall(first, true))).toEqual(mute(true));
   expect(await muted(() => void talkTo('cy', '5000'))).toEqual(mute(false));
   const [, second = ''] = Object.keys(manager.conversationContexts);
-  // The first one is on hold.
+  // The first call is on hold.
   for (const isMuted of [false, true]) expect(await muted(() => manager.muteCall(first, isMuted))).toEqual([]);
-  // The session alone stands for the one in which he talks.
+  // A session without a call id stands for the call in which he talks.
   for (const isMuted of [true, false]) {
     expect(await muted(() => manager.muteCall(undefined, isMuted, 'sip1'))).toEqual(mute(isMuted));
   }

@@ -49,7 +49,7 @@ export class LostAnswers extends ManagerPart<CCommunicationManager> {
     for (const { callId, earlierCalls, told } of this.#called) {
       if (callId ? callId !== call.id : earlierCalls.includes(call.id)) continue;
       for (const leg of legs) if (leg.type === 'audio' && leg.userid) told.add(leg.userid);
-      // His calls may go to somebody else.
+      // The callee's calls may be forwarded: then the exchange names him as the one who was called first.
       const { 'jeb.callData.initialCalled': first } = call;
       if (first && !callId) told.add(first);
     }

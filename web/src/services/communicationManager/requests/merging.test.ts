@@ -26,7 +26,7 @@ test("on the user's computer the softphone's sessions are linked anew", async ()
     const { callId, sipSessionId } = info as Record<string, unknown>;
     if (name === 'onComMg_sipCallIdLinkage') links.push([callId, sipSessionId]);
   });
-  // The softphone goes on with both.
+  // The softphone goes on with both sessions.
   company.web.soap('ZukTelephony', 'merge', {});
   await told(() => manager.mergeCall(pair), 0.9);
   expect(links.splice(0)).toEqual([

@@ -8,7 +8,7 @@ import { type CallPair, callRefsOf, refuseConference } from './transferring';
 
 /** Milliseconds until each look at what the exchange has made of the two calls. */
 const LOOKS = [1000, 1800, 2800, 4000];
-/** With the first looks a session may still stand for a call that has ended meanwhile. */
+/** Milliseconds for which a session may still be linked to a call that has ended meanwhile. */
 const BEFORE_SETTLED = 2000;
 
 /** The softphone's sessions of the two calls. */
@@ -42,7 +42,7 @@ export class Merging extends ManagerPart<CCommunicationManager> {
     manager.library.zukProtocol.mergeCall(...callRefsOf(manager, pair), unlessDone(manager, heldCallId, merged));
   }
 
-  /** On the user's computer the softphone goes on with both. Nothing elsewhere. */
+  /** The softphone's sessions of both calls, which go on after a merge at the user's computer. Nothing elsewhere. */
   #sessionsOf(activeCallId: string, heldCallId: string): Sessions | undefined {
     const { manager } = this;
     const [active, held] = [activeCallId, heldCallId].map((id) =>

@@ -62,7 +62,7 @@ test.each(['SIP', 'NOMADIC_SIP'] as const)('at the computer the softphone answer
   company.web.soap('ZukTelephony', 'pickup', () => new Refusal('ERROR_SERVICE', 'No'));
   expect(await pickUp(1)).toEqual([on, off]);
 
-  // By the time that the first one has failed the softphone awaits the call of the second one.
+  // By the time that the first request has failed the softphone awaits the call of the second one.
   loseRequests(phone);
   expect([await pickUp(9), await pickUp(2), await pickUp(0)]).toEqual([[on, off], [on], [on]]);
 });

@@ -9,12 +9,12 @@ import { failDialing } from './commonSteps';
 
 /** A call that rings for somebody else. */
 interface PickedUp {
-  /** His number. */
+  /** The number of whoever the call rings for. */
   readonly remoteParty?: string;
   readonly remoteCallRef?: string;
-  /** Where the user takes it. */
+  /** The device on which the user takes the call. */
   readonly deviceId?: string;
-  /** The exchange answers it there. */
+  /** The exchange answers the call on that device. */
   readonly autoAnswer?: boolean;
 }
 
@@ -34,7 +34,7 @@ export class PickingUp extends ManagerPart<CCommunicationManager> {
     // The softphone of his computer may be his phone itself.
     const isOnComputer = () => target === local.mainDevice && manager.isQUIBEL_ModeCurrentlyUsed();
     const failed = (error: ServiceError) => {
-      // By now it may be there for another call.
+      // A lost answer shows late: by then the softphone may be waiting for another call.
       if (isCutShort(error)) return;
       if (isOnComputer()) softphoneOf(manager)?.SetAutoTakeCall(false);
       else expectNoCallBack(manager, target);

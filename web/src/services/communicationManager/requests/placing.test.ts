@@ -71,7 +71,7 @@ test('a colleague from the search is looked up by his login, and by nothing else
   expect(await told(() => call('nobody'))).toEqual(['dialingFailure nobody CALLEE_CANNOT_BE_DETERMINED']);
   expect(await told(() => call('nobody'))).toEqual(['dialingFailure nobody CALLEE_NUMBER_NOT_DEFINED']);
   expect(await told(() => call(''))).toEqual(['dialingFailure  CALLEE_CANNOT_BE_DETERMINED']);
-  // He is called again before it is known who he is.
+  // "cy" is called again before it is known who that is.
   company.delayRequests(3);
   const twice = () => {
     call('cy');
@@ -224,7 +224,7 @@ test.each<[string, (manager: Calling['manager']) => void, string[]]>([
   manager.joinMeetingWithAudio('conf1', 'r0');
   await seconds(3);
   add('conf1');
-  // His number can be dialled now, and its canonical form is asked for.
+  // The number can be dialled now, and its canonical form is asked for.
   await seconds(6);
   const outcome = await told(() => meanwhile(manager), 5);
   expect(outcome.filter((line) => /Failure|987/.test(line))).toEqual(expected);

@@ -18,7 +18,7 @@ export interface PlacedCall {
   readonly mediaType: MediaType;
   /** The call into which the party is to come. */
   readonly callId?: string;
-  /** The user talked in it when he asked. */
+  /** The user had audio in that call when he asked. */
   readonly hasAudio?: boolean;
   readonly requestId?: string;
   /** The host's windows. */
@@ -57,7 +57,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     this.createCall(remoteParty, 'mt_audio', undefined, requestId);
   }
 
-  /** The phone itself places it in any case. */
+  /** The phone itself always places video calls. */
   @operation({
     names: ['remoteParty', 'requestId', 'localVideoHandle', 'remoteVideoHandle'],
     called: true,
@@ -80,7 +80,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     this.createCall(remoteParty, 'mt_audio', callId, requestId);
   }
 
-  /** He comes with his voice only, too. A conference bridge can be brought in as well. */
+  /** Here, too, the party comes with audio only. A conference bridge can be brought in as well. */
   @operation({ names: ['remoteParty', 'callId', 'requestId'], called: true, logged: true })
   addOneVideoParticipantMore(remoteParty: RemoteParty, callId: string, requestId?: string): void {
     this.#needCall(callId, 'addOneVideoParticipantMore');
@@ -172,7 +172,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     return failDialing(this.manager, 'SIP_NOT_REGISTERED_COULD_BE_A_LINK_ISSUE');
   }
 
-  /** The road is that of the moment: finding the number may have taken a while. */
+  /** Chooses the road only now: finding the number may have taken a while. */
   #place(callee: Callee | undefined, call: PlacedCall): void {
     const { manager } = this;
     // The user has hung up meanwhile.

@@ -65,14 +65,14 @@ test('an answer that gets lost is a failure only where the exchange calls nobody
   const add = () => manager.addOneAudioParticipantMore(BO, callId, 'r2');
   expect(await told(add, 11)).toEqual([expect.stringContaining('exchange addParticipant')]);
   expect(company.calls.callsOf('bo')).toHaveLength(1);
-  // It is over by then.
+  // The call is over when its failure would be told.
   company.calls.act('al', 'dropMe');
   await seconds(1);
   setTimeout(() => company.calls.act('cy', 'reject'), 2000);
   expect(await call()).toEqual([asked]);
   expect(company.calls.callsOf('al')).toEqual([]);
 
-  // Nobody could tell of it.
+  // While the session server can't be reached, nobody could tell of the call.
   company.session.pipe?.cut();
   expect(await told(() => manager.createAudioCall(CY, 'r1'), 1)).toEqual([asked, ...failed]);
 });
@@ -133,7 +133,7 @@ test('a call that the user has given up is ended when the exchange answers', asy
   const { manager, told, states, company } = await startDialling();
   const giveUp = () => {
     manager.createAudioCall(CY, 'r1');
-    // As soon as the exchange is asked.
+    // He hangs up as soon as the exchange is asked.
     const timer = setInterval(() => {
       if (!company.requests.at(-1)?.body.includes('makeCallRequest')) return;
       clearInterval(timer);
@@ -145,13 +145,13 @@ test('a call that the user has given up is ended when the exchange answers', asy
   expect(states()).not.toContain('r1 from desk1');
   expect(company.calls.callsOf('al')).toEqual([]);
 
-  // The host hasn't heard yet that the exchange has taken it on.
+  // The host hasn't heard yet that the exchange has taken the call on.
   await told(() => manager.createAudioCall(CY, 'r1'), 0.3);
   expect(company.calls.callsOf('cy')).toHaveLength(1);
   await told(() => manager.releaseCall(undefined, undefined, 'r2', 'r1'));
   expect([company.calls.callsOf('cy'), manager.postConversationContexts]).toEqual([[], {}]);
 
-  // The host knows its reference, and the server hasn't told of it yet.
+  // The host knows the call's reference, and the session server hasn't told of the call yet.
   company.web.soap('ZukTelephony', 'makeCall', { requestId: '', callRef: 'call:7' });
   await told(() => manager.createAudioCall(CY, 'r3'));
   expect(await told(() => manager.releaseCall('call:7'), 3)).toEqual(Array(6).fill('exchange dropMe call:7'));

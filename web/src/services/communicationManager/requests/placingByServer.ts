@@ -47,7 +47,7 @@ function placeFromDevice(manager: CCommunicationManager, callee: string, request
   const settle = manager.unlessCalled(callee, undefined, (error) => refused(manager, error));
   const answered = continued(manager, (answer: Partial<Names> & { error?: ServiceError }) => {
     const { error, callRef = '', ZUKRequestId = '' } = answer;
-    // When its answer has got lost, it may still call him.
+    // When only the exchange's answer has got lost, it may still call the user.
     if (error && !isCutShort(error)) expectNoCallBack(manager, deviceId);
     settle(error);
     if (callRef || ZUKRequestId) placed(manager, { callRef, ZUKRequestId }, deviceId, requestId);
@@ -128,7 +128,7 @@ function showAsPlaced(manager: CCommunicationManager, callId: string): void {
 
 // A party more
 
-/** Whether the user has audio in it, or is about to. */
+/** Whether the user has audio in the call, or is about to. */
 export function isRunning(manager: CCommunicationManager, callId: string | undefined): boolean {
   return (manager.getConversationContext(callId)?.audioFsm.current ?? 'Idle') !== 'Idle';
 }

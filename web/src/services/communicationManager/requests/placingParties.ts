@@ -60,7 +60,7 @@ function findParticipant(manager: CCommunicationManager, party: RemoteParty, fou
   if (party.participant?.type === 'NOT_PARTICIPANT') {
     const known = knownParty(manager, party);
     if (login && (known?.type === 'PENDING' || !known?.phoneNumber)) {
-      // The search has his number as somebody has written it.
+      // A search gives numbers as people have written them.
       userid = undefined;
       phoneNumber = undefined;
     } else {

@@ -32,7 +32,7 @@ test('a call on the phone ends on every road that carries it', async () => {
   await seconds(1);
   expect(asked()).toEqual(['softphone HangupCall sip1', `exchange dropMe ${callRef}`, `server drop ${legId}`]);
   expect([company.calls.callsOf('al'), manager.conversationContexts]).toEqual([[], {}]);
-  // What comes after the end is no error for the host.
+  // Answers that come after the call's end are no errors for the host.
   expect(events().filter(([name]) => name === 'onComMg_ErrorOccurred')).toEqual([]);
 });
 
@@ -118,7 +118,7 @@ test('what comes right after a call stays: a message, and the next call', async 
     await seconds(0.3);
   };
   await talk();
-  // The other one hangs up at the same moment.
+  // The other party hangs up at the same moment.
   const unknown = new Refusal('ERROR_SERVICE', 'Call Reference not found : call:1');
   company.web.soap('ZukTelephony', 'dropMe', () => unknown);
   expect(manager.releaseCall('c1')).toBe(true);
@@ -152,7 +152,7 @@ test('at a desk phone of its own kind a call is known by the reference of the ex
   await seconds(1);
   expect(company.calls.callsOf('al')).toEqual([]);
 
-  // Once the server has told of it, also by its conversation.
+  // Once the server has told of the call, it can also be named by its conversation's id.
   await place();
   const [callId] = Object.keys(manager.conversationContexts);
   manager.releaseCall(callId);
@@ -224,7 +224,7 @@ test('behind a call of the desk phone the microphone closes, though the exchange
   const { manager, talkTo, company, told, root } = await startAtComputer('NOMADIC_SIP');
   const hangUp = (callId: string) => told(() => manager.releaseCall(callId), 10);
   const isConnected = vi.spyOn(root.connectManager, 'isQadConnected').mockReturnValue(false);
-  // The exchange hears of it, and ends the session with its last call.
+  // The exchange hears that he hangs up, and ends the session with its last call.
   const asked = await hangUp(await talkTo('bo'));
   expect([asked[0]?.split(' ')[1], asked.join().includes('softphone')]).toEqual(['dropMe', false]);
   isConnected.mockRestore();
@@ -314,7 +314,7 @@ test.each([false, true])(
     await seconds(1);
     events();
     company.reachable = !isBroken;
-    // Without a break the second one finds nothing to hang up.
+    // Without a break the second request finds nothing to hang up.
     for (let count = 0; count < 2; count++) {
       manager.releaseCall(callId);
       await seconds(3);

@@ -33,7 +33,7 @@ export function showEnd(context: CConversationContext): void {
   if (context.goesOnWithoutAudio) {
     context.announceMedia();
     manager.sendOnUpdateCommunication(id, 'Idle');
-    // He may be called again before the server tells of the end.
+    // He may be called again before the server tells of the end, and isn't muted then.
     if (changeOwnStatus(context, 'sipMuted', false)) tellOwnStatus(context);
     return;
   }
@@ -53,7 +53,7 @@ function canBeLeft({ root }: CCommunicationManager, callRef: string | undefined)
  */
 function endHiddenSession(context: CConversationContext): void {
   const { manager, pyxCorrelation } = context;
-  // Otherwise the softphone has calls of its own.
+  // In any other mode the softphone's sessions have calls of their own.
   const session = manager.isNomadic_sipModeCurrentlyUsed() && pyxCorrelation.realSIPSessionId;
   const others = Object.values(manager.conversationContexts).filter((other) => other !== context);
   if (session && !others.some((other) => ownSession(other) === session)) softphoneOf(manager)?.HangupCall(session);
@@ -91,7 +91,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
     } else if (requestIdUsedDuringCallCreation) {
       const created = requestIdUsedDuringCallCreation;
       manager.sendOnCloseCommunicationEvent(undefined, 0, undefined, undefined, created);
-      // The softphone or the exchange may just have begun it, and the host not heard of that yet.
+      // The softphone or the exchange may just have begun the call, and the host not heard of that yet.
       const session = livingSessions(manager).find(({ createdBy }) => createdBy === created);
       const { placedCall } = manager;
       if (session) endNewSession(manager, session.SIPSessionId);
@@ -162,7 +162,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
 
   #endSession(context: CConversationContext): void {
     const { id, manager, SIPSessionId } = context;
-    // The softphone may answer at once.
+    // The softphone may tell of the session's end before `HangupCall` returns.
     dropSession(context);
     context.hangUpUsingTamsa = 'hangUpShouldBeDone';
     this.#hangUp(SIPSessionId);

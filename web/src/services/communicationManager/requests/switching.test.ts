@@ -9,7 +9,7 @@ test('a call goes on on another device', async () => {
   const leg = manager.myAudio(callId);
   const callRef = leg?.wuz_call_ref;
   const switchTo = (to: string, id = callId) => told(() => manager.switchDevice(id, to, 'r'));
-  // The phone takes it by itself.
+  // The phone answers the moved call by itself.
   expect(await switchTo('65000')).toEqual([
     'softphone AcceptCall sip2',
     `exchange switchDevice ${callRef} desk1 65000`,
@@ -17,7 +17,7 @@ test('a call goes on on another device', async () => {
   expect(company.calls.callsOf('al')).toMatchObject([{ leg: { deviceId: '65000' } }]);
   expect(await switchTo('desk1', 'c7')).toEqual([]);
 
-  // The middleware takes him to be elsewhere.
+  // The middleware takes him to be on another device than the exchange does.
   const [refused, state] = ['ErrorOccurred r GLOBAL_ZUK_ERROR', 'exchange getTelephonicState'];
   Object.assign(leg ?? {}, { device_id: 'mobile' });
   const asked = (from: string) => `exchange switchDevice ${callRef} ${from} desk1`;

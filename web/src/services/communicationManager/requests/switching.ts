@@ -9,7 +9,7 @@ import { activeDevice } from '../devices';
 import { keepCellularCallPrivate } from '../softphone/cellularCall';
 import { blockOf } from './blockedDevices';
 
-/** From one of the user's devices to another. */
+/** A call's way from one of the user's devices to another. */
 interface Move {
   readonly callRef: string;
   readonly from: string;

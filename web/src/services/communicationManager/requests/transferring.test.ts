@@ -59,7 +59,7 @@ test('the messages of the held call go on with whoever has come into it', async 
 });
 
 const BO = 'bo@example.com';
-/** Of another company. */
+/** A user of another company. */
 const FRED = 'fred@x.org';
 const numbered = (numberToCall?: string): RemoteParty => ({ target: 'NUMBER_TO_CALL', numberToCall });
 const party = (participant?: RemoteParty['participant']): RemoteParty => ({ target: 'PART_MAIN_PHONE', participant });
@@ -126,7 +126,7 @@ test('a call is handed on to a colleague once somebody has said what his number 
     told(() => manager.blindTransfer({ callId, transferTo: party(participant) }, 'r'), time);
   expect(await hand({ userid: BO }, 4.9)).toEqual([]);
   expect(await told(() => {}, 1)).toEqual([`exchange blindTransfer ${callRef} 5001`]);
-  // A number needs no answer.
+  // A given number needn't be looked up.
   expect(await hand({ phoneNumber: '5003' }, 1)).toEqual([`exchange blindTransfer ${callRef} 5003`]);
   delay(60);
   expect(await hand({ userid: 'dee@example.com' }, 19.9)).toEqual([]);

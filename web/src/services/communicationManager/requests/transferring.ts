@@ -19,7 +19,7 @@ interface HandedOn {
   readonly callId?: string;
   readonly sipSessionId?: string;
   readonly transferTo?: RemoteParty;
-  /** The exchange knows what they mean. */
+  /** Both flags go to the exchange as they are. */
   readonly anonymous?: boolean;
   readonly bypass?: boolean;
 }
@@ -35,7 +35,7 @@ export function refuseConference(manager: CCommunicationManager, pair: CallPair,
   if (isConference) failDialing(manager, cause);
 }
 
-/** The exchange's references of both. It refuses a missing one. */
+/** The exchange's references of both calls. It refuses a missing one. */
 export function callRefsOf(manager: CCommunicationManager, pair: CallPair): [active: string, held: string] {
   const callRef = (id: string | undefined) => manager.getMyWuzAudioCallRef(id) ?? '';
   return [callRef(pair.activeCallId), callRef(pair.heldCallId)];

@@ -11,15 +11,15 @@ import type { Join } from '../state';
  * one that the server lends for the video of conferences alone.
  */
 
-/** Milliseconds after a conference. */
+/** Milliseconds after a conference until the softphone gives up the device for its video. */
 const BEFORE_END = { computer: 200, phone: 500 };
 
-/** With video where the server won't tell of the user's leg. */
+/** With `hasVideo` he is called on the device for video, and the server won't tell of his leg. */
 export interface ConferencePlace extends CalledPlace {
   readonly hasVideo?: boolean;
 }
 
-/** Nothing while the softphone is no such device. */
+/** Where the conference's bridge calls the user. Nothing while the softphone has yet to become the device for the video. */
 export function placeFor(
   manager: CCommunicationManager,
   { videoRequested, phoneNumberToUse }: Join,
@@ -47,8 +47,8 @@ export function stopSoftphone(manager: CCommunicationManager): void {
 }
 
 /**
- * Unless a conference is shown there, the softphone becomes the device of the user's calls at the computer again. On the phone
- * it has none.
+ * Unless it still shows a conference, the softphone becomes the device of the user's calls at the computer again. On a phone it
+ * has no such device.
  */
 export function endVideoDevice(manager: CCommunicationManager): void {
   const contexts = Object.values(manager.conversationContexts);
@@ -58,14 +58,14 @@ export function endVideoDevice(manager: CCommunicationManager): void {
   if (manager.isQUIBEL_ModeCurrentlyUsed()) softphoneOf(manager)?.fetchOwnConfiguration();
 }
 
-/** The same after a conference. */
+/** Has the softphone give up the device for video after a conference in which it had it. */
 export function giveVideoDeviceBack({ manager, joinConfWithVideoCapabilityForPyxUser }: CConversationContext): void {
   if (!joinConfWithVideoCapabilityForPyxUser) return;
   const delay = manager.isQUIBEL_ModeCurrentlyUsed() ? BEFORE_END.computer : BEFORE_END.phone;
   manager.later(delay, 'onIdle', () => endVideoDevice(manager));
 }
 
-/** The softphone of his calls is none while it is his main device. */
+/** Whether the softphone is a device for video. The one that takes his calls isn't, while it is his main device. */
 function isVideoDevice(manager: CCommunicationManager): boolean {
   if (manager.isNomadic_sipModeCurrentlyUsed()) return true;
   const softphone = softphoneOf(manager);
