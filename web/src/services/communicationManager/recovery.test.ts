@@ -590,16 +590,19 @@ test('a phone that was away shows what was written meanwhile, in its place, and 
   expect(allImDatas.map(({ message }) => `IM ${message}`)).toEqual(['IM Shall we?', 'IM Ok', ...missed, 'IM Bye']);
 });
 
-test('what was written meanwhile is asked for again after the next break when a part of it fails', async () => {
+test.each([
+  ['fails', 500, 'Oops'],
+  ['breaks off', 200, `AddMessage\n\tfrom:${BO}\n\tmessage:Are y`],
+])('what was written meanwhile is asked for again after the next break when a part of it %s', async (...fault) => {
   const { session, display, write, leave, breakAgain, texts } = await startAway();
   write('Hello', AL);
   await seconds(1);
-  let status = 500;
+  const page = (message: string) => `AddMessage\n\tfrom:${BO}\n\tmessage:${message}\n\ttime:100\n`;
+  let [, status, next] = fault;
   session.answer('display', (command, reply) => {
     const { output, callid } = command.fields;
-    const page = (message: string) => `AddMessage\n\tfrom:${BO}\n\tmessage:${message}\n\ttime:100\n`;
     if (output !== 'text') display(command, reply);
-    else if (callid === 'next') reply.send(status, status === 200 ? page('Are you there?') : 'Oops');
+    else if (callid === 'next') reply.send(status, next);
     else reply.send(200, `${page('Hello')}${page('At one')}SetNextReplayID\n\tid:next`);
   });
   leave();
@@ -607,9 +610,30 @@ test('what was written meanwhile is asked for again after the next break when a 
   write('Bye');
   await seconds(1);
   expect(texts()).toEqual(['IM Hello', 'IM Bye']);
-  status = 200;
+  [status, next] = [200, page('Are you there?')];
   await breakAgain();
   expect(texts()).toEqual(['IM At one', 'IM Are you there?']);
+});
+
+test('what he writes after a break waits for no question about what was written meanwhile', async () => {
+  const { phone, manager, session, display, chat, write, leave } = await startAway();
+  write('Hello', AL);
+  manager.openIMSessionMultipleUsers(['cy@example.com']);
+  await seconds(3);
+  const isQuestion = ({ fields }: (typeof session.commands)[0]) => fields['display'] === 'history';
+  session.answer('display', (command, reply) => {
+    if (!isQuestion(command)) display(command, reply);
+    else setTimeout(() => display(command, reply), 3000);
+  });
+  phone.root.connectManager.subscribe(null, 'onConnectionMgr_ConnectSuccess', () => {
+    setTimeout(() => manager.sendIM({ sessionId: chat.id, message: 'I am back' }), 1000);
+  });
+  const before = session.commands.length;
+  leave();
+  await seconds(60);
+  const asked = session.commands.slice(before).filter((command) => isQuestion(command) || command.action === 'send_im');
+  const names = asked.map(({ action, fields }) => fields['request'] ?? fields['output'] ?? action);
+  expect(names).toEqual(['get_replay_id', 'send_im', 'get_replay_id', 'text']);
 });
 
 test('the connection breaks again before the phone has got what was written, and somebody writes on', async () => {
