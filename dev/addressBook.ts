@@ -26,7 +26,7 @@ function textsOf({ displayName = '', name, phoneNumbers = [], emails = [] }: Pho
   return [displayName, ...Object.values(name ?? {}), ...[...phoneNumbers, ...emails].map(({ value }) => value)];
 }
 
-/** Seven digits at its end are a number, however it begins. */
+/** Two numbers are the same when their last seven digits are, however they begin. */
 function isMeant(own: string, text: string): boolean {
   const [ownEnd, end] = [own, text].map((number) => /^\+?\d*(\d{7})$/.exec(number.replaceAll(' ', ''))?.[1]);
   return (!!end && end === ownEnd) || plain(own).includes(plain(text));

@@ -123,8 +123,8 @@ test('whoever is being signed in stays, and sees no stored data of somebody else
 type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: string }) => unknown;
 
 /**
- * What fills the lists of a user, beside the sign-in, by the class that keeps them. Each manager adds its own, with the
- * mark in whatever it is given: in a text of its own, since equal texts may be one in memory.
+ * Each class that keeps something of a user has a row: a step that fills it, unless the sign-in does. A step makes a new
+ * text with the mark for whatever it hands over, since equal texts may be one in memory.
  */
 const FILL: Readonly<Record<string, Fill>> = {
   CHistoryManager: ({ core: { zukProtocol } }) => zukProtocol.loadCommunicationsLog(20),
@@ -145,7 +145,7 @@ const FILL: Readonly<Record<string, Fill>> = {
   },
   CCommunicationManager: ({ root }) =>
     root.startedManager('communicationManager')?.openIMSessionMultipleUsers([`${onPhone()}@example.com`]),
-  // The window of a meeting that the server never opens.
+  // Asks for the window of a meeting that the server never opens.
   Closing: ({ core: { server } }) =>
     server.dispatch('onSend', ['event', 'open_conference_window', { callid: `conf${onPhone()}` }]),
   CMessagingManager: ({ root }) => root.startedManager('messagingManager')?.refreshVoiceMessages(onPhone()),
@@ -166,7 +166,7 @@ const FILL: Readonly<Record<string, Fill>> = {
   },
   CSharingManager: ({ root, core: { conversations } }) => {
     const { id: callId } = conversations.add(onPhone());
-    // It keeps the call id, which the conversation has first.
+    // The presentation manager has no row: it keeps the call id only, which is found in the conversation first.
     root.startedManager('presentationManager')?.startPresentation({ callId, documentId: '' });
     root.startedManager('sharingManager')?.openSession({ callId }, onPhone());
   },
@@ -212,7 +212,7 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   const { root, host } = phone;
   const core = root.getProtectedObject('core') as CCoreLibrary;
   const marks = () => {
-    // What the test itself remembers.
+    // What the test itself remembers doesn't count.
     vi.clearAllMocks();
     host.contacts = [];
     for (const list of [host.notices, host.calls, marked.requests, marked.session.commands]) list.length = 0;
@@ -243,7 +243,7 @@ test.each<[name: string, signIn: (phone: Middleware) => unknown]>([
   await seconds(600);
   expect(root.connectManager.isQadConnected()).toBe(true);
   expect(core.server.settings.username).toBe('bo@example.com');
-  // The log masks the latest session ids and keeps its label, and the store knows which tables there are.
+  // These may stay: the latest session ids, which the log masks, the log's label, and the names of the stored tables.
   const isKnown = /fws-\d+-|Object\.plain|CQORLogger\.#sessionId|^QOR_\w+Table_/;
   expect((await marks()).filter((mark) => !isKnown.test(mark))).toEqual([]);
 });

@@ -1,16 +1,16 @@
 import { build } from 'rolldown';
 
-// The host name under which the company's servers name their XML schemas; without it the source's own holds.
+// The host name that the names of the servers' XML schemas contain. Without the variable the source's default holds.
 const { NAMESPACE_AUTHORITY } = process.env;
 
 /** Puts a program of this folder, or the middleware, into one file. */
 export function bundle({ output, ...options }) {
   return build({
-    // Under Node.js packages stay outside, but for the build's own helpers.
+    // For Node.js, packages stay outside the file, but for the build's own helpers.
     external: options.platform === 'node' ? /^(?!@oxc-project)[\w@]/ : [],
     tsconfig: 'tsconfig.json',
     logLevel: 'warn',
-    // The oldest web view that the middleware works in has all of it (README.md). tsconfig.json refuses what is newer.
+    // The oldest web view that the middleware works in has all of ES2022 (README.md). tsconfig.json refuses what is newer.
     transform: {
       target: 'es2022',
       define: NAMESPACE_AUTHORITY ? { NAMESPACE_AUTHORITY: JSON.stringify(NAMESPACE_AUTHORITY) } : {},
@@ -29,12 +29,12 @@ export function buildWeb(folder) {
       file: `${folder}/middleware.js`,
       format: 'iife',
       comments: { annotation: false },
-      // Log lines name classes.
+      // Classes keep their names, since log lines show them.
       minify: {
         compress: { target: 'es2022' },
         mangle: { toplevel: true, keepNames: { class: true, function: false } },
       },
-      // Beside the build, for reading the stacks in error logs; the script doesn't name it, and the app doesn't carry it.
+      // For reading the stacks in error logs. The script doesn't name the source map, and the app doesn't carry it.
       sourcemap: 'hidden',
     },
   });

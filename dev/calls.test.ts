@@ -5,7 +5,7 @@ import { startCalling } from './testing/calling';
 import { type SignedIn, seconds, startSignedIn } from './testing/middleware';
 
 /*
- * What hosts hear of calls, in its exact order: they build their screens on it. Each event is a line here, with its
+ * What hosts hear of calls, in the exact order: they build their screens on that order. Each event is a line here, with its
  * communication, whom it is about, and how things stand then.
  */
 
@@ -52,7 +52,7 @@ test('the user is called on his phone, and answers there', async () => {
       'participantStatus conv-1 bo audio',
       'participantStatus conv-1 al audio',
       'localParticipantCapabilities conv-1',
-      // Now it is known who calls.
+      // The capabilities come again once it is known who calls.
       'localParticipantCapabilities conv-1',
       'sipCallIdLinkage conv-1 sip1',
       'audioMediaInvitation conv-1 sip1 bo',

@@ -85,7 +85,7 @@ export async function openStartDocument(browser: Browser, address: string, page?
   return opened;
 }
 
-/** Leads what the page sends to the company by its name to the server at `origin`, on this machine. */
+/** Leads what the page sends to the company's host name to the server at `origin`, on this machine. */
 export function leadToCompany(page: Page, origin: string) {
   return page.addInitScript(
     ([server, here]) => {

@@ -30,7 +30,7 @@ test('a meeting lives on the phones of its owner and of its invitees', async () 
   const bo = await startSignedIn({ company, login: 'bo' });
   const [als, bos] = [follow(al), follow(bo)];
   const answers: unknown[] = [];
-  // They were loaded with the sign-in.
+  // The conferences were loaded with the sign-in: the answer comes at once.
   als.list.get((answer) => answers.push(answer === als.list));
   expect([Object.keys(als.list.conference), answers]).toEqual([['900001'], [true]]);
 
@@ -47,7 +47,7 @@ test('a meeting lives on the phones of its owner and of its invitees', async () 
   ]);
   const invitees = '[bo@example.com;albert.al@example.com]';
   expect(als.heard()).toEqual([`Plan ${invitees}`, 'Plan inactive']);
-  // Whoever is told of a meeting asks for it, and tells of it twice.
+  // An invitee's list asks for a meeting that the server tells of, and announces it twice.
   expect(bos.heard()).toEqual([`Plan ${invitees}`, `Plan ${invitees}`, 'Plan inactive']);
 
   await seconds(660);
@@ -62,7 +62,7 @@ test('a meeting lives on the phones of its owner and of its invitees', async () 
   expect(als.heard()).toEqual(['New plan [bo@example.com]']);
   expect(bos.heard()).toEqual(['New plan [bo@example.com]', 'New plan [bo@example.com]']);
 
-  // An invitee can't delete it.
+  // An invitee can't delete the meeting.
   bos.list.remove('900002', (errors) => answers.push(errors));
   await seconds(1);
   expect([answers.pop(), bos.heard()]).toEqual([[{ code: 2001, text: 'Not your conference', vanity: '900002' }], []]);
@@ -157,7 +157,7 @@ async function meetGuest() {
       bo.root.startedManager('communicationManager')?.addDocument({ callId, listFiles: [new File(['x'], name)] }),
     breakOff: () => session.pipesOf('Guest')[0]?.cut(),
     root,
-    /** What the guest's host hears meanwhile. */
+    /** What the guest's host hears within so many seconds. */
     hear: async (duration: number) => {
       await seconds(duration);
       return heard.splice(0);
@@ -206,7 +206,7 @@ async function startMeeting(...logins: string[]) {
     hangUp() {
       const session = manager.getConversationContext('conf1')?.SIPSessionId ?? '';
       manager.releaseCall('conf1', session);
-      // It needs no server to fall silent.
+      // The softphone needs no server to end its session.
       softphone.end(session);
     },
     audio: () => manager.getConversationContext('conf1')?.audioFsm.current,
@@ -249,7 +249,7 @@ test('the owner hangs up during a break, and joins his conference again: he sees
   const [al, bo] = people;
   for (const { join } of people) join();
   await seconds(3);
-  /** He has left the messages, and talks on. */
+  /** He leaves the messages and talks on, the connection breaks, and he hangs up at his desk. The step follows in that break. */
   const breakOff = async (step: () => unknown) => {
     al.manager.closeIMSession('conf1');
     await seconds(1);
@@ -263,7 +263,7 @@ test('the owner hangs up during a break, and joins his conference again: he sees
   al.join();
   await seconds(3);
   expect(addedTo(al.heard('addParticipant'))).toEqual(['bo', 'al']);
-  // Nothing is left of one that ends meanwhile.
+  // Nothing is left of a conference that ends during the break.
   await breakOff(() => {
     bo?.manager.closeIMSession('conf1');
     bo?.hangUp();
@@ -283,7 +283,7 @@ test('whoever hangs up, and joins again at his computer within the same break, s
   await seconds(1);
   company.reachable = false;
   session.pipesOf('bo')[0]?.cut();
-  // The exchange doesn't hear of it.
+  // The exchange doesn't hear that Bo hangs up.
   vi.spyOn(calls, 'act').mockReturnValueOnce({});
   bo.hangUp();
   await seconds(1);

@@ -17,7 +17,7 @@ let middleware: Middleware;
 let company: Middleware['company'];
 let root: Middleware['root'];
 let host: Middleware['host'];
-/** What the host has heard, shortly. */
+/** What the host has heard, in short. */
 let heard: string[];
 
 function hear({ name, data }: HostEvent) {
@@ -37,7 +37,7 @@ function hear({ name, data }: HostEvent) {
   heard.push([name.replace(/^on\w+?Mgr_/, ''), ...words.filter(Boolean)].join(' '));
 }
 
-/** From then on the host goes on with no login by itself. */
+/** From its call on the host no longer goes on with a login by itself once the servers are found. */
 let hesitate: () => void;
 
 async function start(address?: string) {
@@ -263,7 +263,7 @@ test.each(['unreachable', 'swallowing'] as const)('a remote worker comes through
   expect(news().at(-1)).toBe('ConnectSuccess al');
   expect(root.connectManager.isRemoteWorker()).toBe(true);
   expect(host.log.join()).not.toContain(GATE.password);
-  // Nor need the next user name the server.
+  // The next user comes through the gate, too, without naming the company's server.
   root.connectManager.logout();
   await seconds(5);
   root.connectManager.login('bo', 'pw', false, { ...GATE });
@@ -475,7 +475,7 @@ test('a guest joins a conference on the session server alone, and never as a for
   expect(joined?.fields).toMatchObject({ username: 'Guest', dial: '1', phone: '5001', web_password: 'geheim' });
   expect(host.log.join()).not.toMatch(new RegExp(`geheim|900000|${company.accessCode}`));
 
-  // The pipe comes back, but never speaks.
+  // The guest is let in again after a break, but no event pipe opens.
   company.session.answer('open_server_interface', (_command, reply) => reply.send(500));
   company.session.pipe?.cut();
   await seconds(600);
@@ -511,7 +511,7 @@ test('network changes within six seconds give one check of each channel, and non
   expect([connectManager.zukConnectionState, checks()]).toEqual(['locatorsreceivedreconnecting', [before + 1, 1]]);
 });
 
-/** The session server lets nobody in any more. Returns what changes that. */
+/** Lets the session server refuse everybody, until the returned step is called. */
 function refuseSignIns(...reason: [] | [string, string]) {
   const { session } = company;
   const { identify } = session;
@@ -568,7 +568,7 @@ test.each([
   expect(signIns.length).toBeGreaterThan(3600 / 52);
   expect(signIns.length).toBeLessThan(3600 / 30);
   expect(signIns.every(({ fields }) => fields['external_auth_cookie'] && !fields['password'])).toBe(true);
-  // Nor does he see a sign-in whose end he isn't told.
+  // Nor does the host hear that a sign-in begins whose end it isn't told.
   expect(heard).not.toContain('initApplication LOGIN_IN_PROGRESS');
   accept();
   await seconds(60);
@@ -781,7 +781,7 @@ test.each<[name: string, last: string, steps: (connectManager: typeof root.conne
     'a session that the server has ended, once somebody else signs on',
     'ConnectSuccess bo again',
     async (connectManager) => {
-      // The web services take their old session for a live one.
+      // The web services answer the logout, but go on with the old session.
       company.web.soap('ZukApiFramework', 'logout');
       company.session.push('EndSession', 'kicked');
       await seconds(1);
@@ -943,7 +943,7 @@ test('days with a break every hour leave nothing behind', { timeout: 600_000 }, 
       await seconds(1800);
       breaks[hour % breaks.length]?.();
       await seconds(1800);
-      // What the test itself remembers.
+      // What the test itself remembers doesn't count.
       for (const list of [host.notices, company.requests, company.session.commands, heard]) list.length = 0;
       vi.clearAllMocks();
     }
@@ -963,7 +963,7 @@ async function startFrontEnd(zukAccess: string, managers: object = {}) {
   const other = Object.assign(new middleware.modules.CQOR({ zukAccess, managersToStart: [] }), managers);
   other.init();
   await seconds(1);
-  // In place of those that it has built.
+  // The given managers take the place of those that `init` has built.
   Object.assign(other, managers);
   const { connectManager } = other;
   for (const name of ['onConnectionMgr_ConnectSuccess', 'onConnectionMgr_Disconnect'] as const) {

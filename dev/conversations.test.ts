@@ -17,7 +17,7 @@ async function startColleagues(company: Company, ...logins: string[]) {
     const told: string[] = [];
     conversations.subscribe(undefined, 'onNewConversation', (conversation) => {
       const { id, IMs } = conversation;
-      // As the communication manager does.
+      // The conversation is forgotten at its end, as the communication manager does it.
       conversation.subscribe(undefined, 'onEndConversation', () => conversations.remove(id));
       IMs.subscribe(undefined, 'onIM', ({ from, message }) => told.push(`${from}: ${message}`));
       IMs.subscribe(undefined, 'onUserTyping', (from, typing) => told.push(`${from} types ${typing}`));
@@ -97,7 +97,7 @@ test('colleagues write to each other, and show each other documents', async () =
     [{ from: AL, message: 'Call me' }],
   ]);
 
-  // The text is kept for all.
+  // The server keeps the text for all who have taken part.
   const history: unknown[] = [];
   bo.library.conversations.loadHistory((entries) => history.push(entries));
   bo.library.conversations.getReplayId(chat.id, ({ replayId }) => history.push(replayId));

@@ -20,7 +20,7 @@ import { seconds, startLog } from './testing/platform';
 /** What the server receives, and each answer that comes of it: a callback's arguments, or the value returned. */
 type Outcome = [received: string, ...answers: unknown[][]];
 
-/** The versions that change a road: of the services' API, and at last of the product. */
+/** The versions with which some operations ask the server in another way: of the services' API, and the last of the product. */
 const VERSIONS = ['7', '8', '8.0.2', '8.1', '11'] as const;
 type Outcomes = Partial<Record<(typeof VERSIONS)[number], Outcome>>;
 
@@ -76,7 +76,7 @@ async function signIn(api?: string, product?: string) {
   server.requests.length = 0;
 }
 
-/** The action or address with the texts that are sent, but for the session's id. Flags in a row count as one. */
+/** A request in short: its action or address with the texts sent, but for the session's id. Flags in a row count as one. */
 function show({ method, path, query, headers, body }: ServerRequest): string {
   const action = headers['soapaction'];
   if (action) {
@@ -430,7 +430,7 @@ test.each([
 
 type Refusal = (error: { resultCode: string; comment: string }) => unknown[];
 
-/** What a callback gets when its operation is refused. The others aren't called. */
+/** What an operation's callback gets when the operation is refused. The callbacks of all others aren't called then. */
 const REFUSALS = new Map<string, Refusal>([
   ...named(
     (error) => [error],

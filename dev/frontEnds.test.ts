@@ -9,7 +9,7 @@ import { PRIVATE } from './server/webServices';
 import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './testing/middleware';
 import { RecordingHost } from './testing/platform';
 
-/** What hosts put into slots themselves. */
+/** The slots that hosts fill themselves. */
 const OF_HOSTS = ['viewerForApplicationsSharingManager', 'nativeApp'];
 
 /** All managers that a front end can start. */
@@ -32,7 +32,7 @@ function openPipes(host: RecordingHost, network: Network, phone: () => Middlewar
   });
 }
 
-/** What comes of a request after the sign-in: nothing, unless the step passes it on. */
+/** Decides what comes of each request after the sign-in. Unless the step calls `answer` or `refuse`, nobody answers. */
 type Spoil = (name: string, answer: () => void, refuse: () => void) => void;
 
 /** Starts a front end with all its managers, and signs its user in. Gives what the host hears of the start's progress. */

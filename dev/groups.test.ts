@@ -76,7 +76,7 @@ test('what changes in a group while it is being read is known afterwards', async
   const last = Object.fromEntries(events()) as Record<string, { group?: { members: object[] }; members?: object[] }>;
   expect(last['onSupervisionMgr_getGroupResponse']?.group?.members).toHaveLength(2);
   expect(last['onHuntingGroupMgr_groupCreated']?.members).toHaveLength(2);
-  // The first of these changes has the group read again.
+  // The first of these changes has the group read again, and the second one comes meanwhile.
   for (const role of ['SUPERVISED', 'SUPERVISOR']) company.groups.set('g1', 'al', { roles: [role] });
   await seconds(1);
   expect(supervision.myGroups['g1']).toMatchObject({ myRole: 'SUPERVISOR', myRights: 'SUPERVISOR' });
@@ -119,7 +119,7 @@ test.each<[what: string, prepare: (company: Company) => void]>([
   const { participantManager } = root;
   const dialable = vi.fn();
   participantManager.library.zukProtocol.makeDialable('+4930', dialable);
-  // One of the group calls.
+  // Somebody of the group calls.
   const caller = () => participantManager.party('p149@example.com')?.type;
   expect(caller()).toBe('PENDING');
   await seconds(0.3);

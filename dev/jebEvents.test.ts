@@ -575,7 +575,7 @@ test.each<[payload: string | object, server: WebServices | undefined, told: stri
   [{ eventName: 'OnGroupRemoved', props: {} }, webServices(7, 11), ['onGroupRemoved']],
   [xml('supervision', 'onSupervisedUpdated'), NEW, ['onSupervisedUpdated']],
   [{ eventName: 'OnSupervisedUpdated', supervisedUsers: [{ loginName: 'bo' }] }, NEW, []],
-  // The text only chooses the form: the event's own name decides what it is.
+  // An event's name anywhere in the text decides whether it is read as JSON or XML, but only `eventName` says what it is.
   [{ eventName: 'OnComRecordsDeleted', by: 'OnGroupCreated' }, NEW, ['onAllCommunicationLogDeleted']],
   [{ eventName: 'constructor', by: 'OnGroupCreated' }, NEW, []],
 ])('%j is read as the server sends such events (%#)', async (payload, server, told, log) => {

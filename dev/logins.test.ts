@@ -29,7 +29,7 @@ const DEEDS: Readonly<Record<string, (phone: Calling, login: string) => void>> =
   'he becomes her assistant': ({ company }, login) => company.assistants.set(login, 'al', 'ALL'),
   'he asks whose assistant he is': ({ root }) => {
     const manager = root.managerAssistantManager as CManagerAssistantManager;
-    // Only those who are known are named.
+    // The answer names only people who are known.
     root.participantManager.party(DEE);
     setTimeout(() => manager.getManagers({ assistant: { userid: 'al@example.com' } }, 'r3'), 2000);
   },
@@ -53,8 +53,8 @@ const DEEDS: Readonly<Record<string, (phone: Calling, login: string) => void>> =
 };
 
 /**
- * Gives for each deed what the host hears, and what the softphone and the exchange are asked for. Before it these people are
- * looked for.
+ * Gives for each deed what the host hears, and what the softphone and the exchange are asked for. Before each deed the people
+ * of these names are looked for, and if `isKnown` found.
  */
 async function live(login: string, names: readonly string[], isKnown: boolean): Promise<string[][]> {
   const company = new Company();
@@ -81,7 +81,7 @@ async function live(login: string, names: readonly string[], isKnown: boolean): 
     await seconds(10);
     const events = phone.events();
     heard.push(JSON.stringify(events));
-    // Without the time
+    // Without the times, which differ
     const told = events.map((event) => JSON.stringify(event, inShort).replace(/\d{13}/g, ''));
     story.push([...phone.asked(), ...told]);
   }

@@ -142,7 +142,7 @@ test.each(SETTINGS)('%s is set again after a lost answer, but not over a newer s
 
 const to = (type: string, number = '') => ({ destination: [place(type, number, true)] });
 
-/** Two things set at once, then one of them alone, with what the first request says of the other one. */
+/** Two things set at once, then the second alone. `kept` stands in a request that sets the first, `overtaken` the second. */
 const SEVERAL: [name: string, set: (core: ZUKCore, isBoth: boolean) => void, kept: string, overtaken: string][] = [
   [
     'his routes',

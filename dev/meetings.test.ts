@@ -28,7 +28,7 @@ test('colleagues meet, and show each other a document and a screen', async () =>
     await startSignedIn(...followed, { company, login: 'bo' }),
   ] as const;
   const [al, bo] = [hostOf(phones[0]), hostOf(phones[1])];
-  /** What the two hosts hear of it, in short. */
+  /** Runs a step, and gives in short what each of the two hosts hears. */
   const hear = async (step?: () => unknown) => {
     step?.();
     await seconds(3);

@@ -49,7 +49,7 @@ export class Phone implements HostBridge {
     this.#onEvent({ name, data: JSON.parse(data) });
   }
 
-  /** There is no softphone behind it. */
+  /** Answers only when the address book is asked: this phone has no softphone. */
   call(...[onSuccess, onFailure, _component, action, args]: Parameters<HostBridge['call']>): void {
     const found = searched(CONTACTS, action, args);
     if (found) setImmediate(() => onSuccess?.(found));

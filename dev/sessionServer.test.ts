@@ -72,7 +72,7 @@ describe('under a fake clock', () => {
     told.length = 0;
     wait(20);
     expect(told).toEqual([['onLogin', true]]);
-    // The session that follows starts with the first delay again.
+    // A break of the next session is mended after the first delay again.
     session.pipe?.end();
     wait(4);
     expect([told.pop(), session.count('signin')]).toEqual([BREAK, 2]);
@@ -104,7 +104,7 @@ describe('under a fake clock', () => {
     wait(250);
     server.doKeepAliveQAD();
     wait(350);
-    // The last ones are refused after 20 s each.
+    // The last questions are refused after 20 s each.
     expect(asked).toEqual([21, 215, 265, 465, 500, 535, 570]);
     expect(session.count('signin')).toBe(1);
   });

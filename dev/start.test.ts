@@ -18,7 +18,7 @@ test('npm start shows a call where nobody is at a terminal, logs out at a signal
     try {
       process.kill(-(npm.pid as number), 'SIGKILL');
     } catch {
-      // All have ended, as they should.
+      // All processes have ended, as they should.
     }
   });
   await expect.poll(() => output, { timeout: 60_000 }).toContain('onComMg_newCommunication');

@@ -15,7 +15,7 @@ import { PRIVATE, PUBLIC } from './server/webServices';
  * signs a demonstration user in to a company server on this machine, and shows the first minutes of his day.
  */
 
-/** Whose events are printed. */
+/** The managers whose events are printed. */
 const FOLLOWED = [
   'connectManager',
   'systemManager',
@@ -70,13 +70,13 @@ function onEvent({ name, data }: PhoneEvent): void {
     isSignedIn = true;
     clearTimeout(tooLong);
   }
-  // It is ready again after each break.
+  // This key comes again after each break.
   if (company && !hasDayBegun && record['key'] === 'APPLICATION_READY') {
     hasDayBegun = true;
     startDay(company, root);
   }
   if (name === 'onConnectionMgr_Disconnect' && record['cause'] === 'LOGOUT' && isStopping) {
-    // The rest of the logout leaves first.
+    // The last requests of the logout leave first.
     setImmediate(() => process.exit());
   }
   if (name === 'onConnectionMgr_ConnectError' && !isSignedIn) {

@@ -40,7 +40,7 @@ const NONSENSE = [[], [null, null, null], ['', ''], [{}], [[null]], [7, 7, 7], [
 test('a host that sends nonsense breaks nothing', async () => {
   const { root, events } = await startSignedIn('participantManager');
   const people = root.participantManager;
-  // An empty note is one, too.
+  // Some of the nonsense sets an empty note, so there is one from the start.
   people.setUserNote('');
   await seconds(1);
   const described = () => JSON.stringify(people.localParticipant.serializeLocalParticipant());
@@ -68,7 +68,7 @@ test('a caller is found among ten thousand contacts', async () => {
     phoneNumbers: [{ type: 'mobile', value: `+49 170 9${String(index).padStart(6, '0')}` }],
   }));
   const people = root.participantManager;
-  // The last number is a part of everybody's.
+  // The last one is nobody's number, and everybody's begins with it.
   const numbers = ['000491709004711', '5001', '00049170'];
   for (const number of numbers) people.party(number);
   await seconds(2);

@@ -367,7 +367,7 @@ test('a login that has gone into another network is sent again, and the first su
   const answer = hold('login');
   core.onNetworkChange();
   core.doKeepAliveNow((error) => errors.push(error));
-  // The first one fails meanwhile.
+  // The first keep-alive fails meanwhile.
   await seconds(20);
   expect(errors).toEqual([]);
   told = [];
@@ -662,7 +662,7 @@ test.each([
     api === '7.1' ? [] : [`ZukUserProfile/${atLeast[2] ? '8.1' : '7.3'}`],
   );
   expect(found.join()).not.toContain('ZukPresence');
-  // Another server is met without what the first one has told, the same one at another time isn't.
+  // What a server has told still holds when the same server is looked for again, and not for another server.
   core.startLocators(PRIVATE, undefined, true);
   expect(core.getLastApiVersion()).toBe(version);
   core.startLocators('other.example.com');
@@ -782,7 +782,7 @@ test('a REST service is asked once the session for it is open', async () => {
   await seconds(1);
   const opening = ['DELETE /api/rest/1.0/sessions', 'GET /UnifiedLogin/hello'];
   expect([asked(), answers.splice(0)]).toEqual([[...opening, 'GET /api/rest/1.0/routing/state'], [undefined]]);
-  // Nobody waits for one that doesn't come.
+  // Nobody goes on waiting for a REST session that doesn't open.
   for (const end of [() => services.loseSessions(), () => core.stop()]) {
     core.getApiFwk().openRestSession(false);
     ask();
@@ -838,7 +838,7 @@ test.each<[what: string, lose: () => void, ask: (answered: () => void) => void]>
   ask(() => answered.push('somebody'));
   await seconds(1);
   expect(answered).toHaveLength(21);
-  // Some are on their way already.
+  // Some requests that nobody waits for are on their way already.
   expect(answered.indexOf('somebody')).toBeLessThan(3);
 });
 

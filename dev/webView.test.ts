@@ -39,7 +39,7 @@ if (!executable) {
 describe.skipIf(!executable)('in a real web view', () => {
   const file = pathToFileURL(resolve(PAGE_FOLDER, 'index.html')).href;
   const company = new Company();
-  // More than the page takes at once.
+  // More contacts than the page takes at once.
   const contacts = Array.from({ length: 300 }, (_, index) => `user${index}`);
   for (const login of contacts) company.people.hire(login);
   company.people.hire('al', { contacts });
@@ -112,7 +112,7 @@ describe.skipIf(!executable)('in a real web view', () => {
     const stored = await page.evaluate(async () => {
       const manager = QORGap.getRoot().startedManager('localSipManager');
       manager?.storeDeviceManagementInLocalStorage({ sipUser: { user_name: 'sip-secret' } });
-      // What comes behind the writing has its turn after it.
+      // The store reads the configuration only after it has written it.
       QORGap.subscribe('localSipManager', 'onLocalSipMgr_SIPConfigurationLoaded');
       manager?.loadDeviceManagementFromLocalStorage();
       const events = () => told.filter(([action]) => action === 'QORGap.dispatcherEvent').length;
@@ -233,7 +233,7 @@ describe.skipIf(!executable)('in a real web view', () => {
     expect(isAnswered).toBe(true);
     for (let index = 0; index < 7; index++) {
       await haveLeft(Math.min(index + 3, 7));
-      // Those that run at once may arrive in any order.
+      // Uploads that run at once may arrive in any order.
       const upload = held.find(({ body }) => body.includes(`filename="${index}.txt"`));
       expect(upload).toBeDefined();
       upload?.reply.send(200, `${index}`);
