@@ -69,7 +69,7 @@ interface CallMedia {
   callState: CallState;
   /** The id of the user's device that has the call. Missing or "" where none is known. */
   deviceUsed?: string;
-  /** The phone's softphone carries the call, or is about to. */
+  /** The phone's softphone carries the call, or is about to. `onComMg_updateMedia` says it, too: the latest event holds. */
   localSipUsed: boolean;
   /** The phone's cellular line carries the call. */
   localGSMUsed?: boolean;
@@ -145,8 +145,9 @@ export const EVENTS = {
   /** One of the others has left. When the user himself leaves, `onComMg_closeCommunication` comes. */
   onComMg_removeParticipant: event<[{ callId: string; removedParticipant: ShownParticipant }]>(),
   /**
-   * The communication is over for the user; `nbParticipantsLess` others stay in it. The event may come more than once. Where
-   * `releaseCall` was given only the request that was to place the call, the event names that request.
+   * The communication is over for the user; `nbParticipantsLess` others stay in it. The event may come more than once, and that
+   * others have left even after it. Where `releaseCall` was given only the request that was to place the call, the event names
+   * that request.
    */
   onComMg_closeCommunication:
     event<[Line & { nbParticipantsLess: number; requestIdUsedDuringCallCreation?: string }]>(),
