@@ -136,6 +136,7 @@ const CHANGES: readonly [name: string, change: Step, ...before: Step[]][] = [
   ['one that has waited is deleted', command('al', 'modify_deferred_event', { delete: 'm2' })],
   // Documents, presentations and screens
   ['a document comes', upload('d1'), write('bo', 'd1', 'Look')],
+  ['a document is deleted', onDocument('d2', 'delete_document'), write('bo', 'd2', 'Look'), upload('d2')],
   ['a presentation begins', present('d3', '1'), write('bo', 'd3', 'Look'), upload('d3')],
   ['its page is turned', present('d4', '2'), write('bo', 'd4', 'Look'), upload('d4'), present('d4', '1')],
   [

@@ -147,6 +147,25 @@ describe('a list', () => {
     ]);
   });
 
+  test('what it has asked for over a broken pipe is still known at the next break, and keeps its page', () => {
+    const add = (id: string) => session.push('AddDocument', 'c1', 'document', 's1', 'srv', id);
+    for (const id of ['d1', 'd2']) add(id);
+    session.push('UpdatePresentation', 'c1', 's1', 'srv', 'd1', 2, '2.png');
+    wait(1);
+    list.refresh();
+    wait(1);
+    heard = [];
+    list.doubt();
+    list.refresh();
+    add('d1');
+    wait(40);
+    expect(heard.map(([event, document]) => [event, (document as CDocument).id])).toEqual([
+      ['onDocumentUpdate', 'd1'],
+      ['onDocumentDelete', 'd2'],
+    ]);
+    expect(list.getCurrentDoc()?.curPage).toBe(2);
+  });
+
   test('presents what is ready, to those whom messages do not reach yet too', () => {
     expect([list.changePage('d1', 1), list.annotate('d1', 1, 'get')]).toEqual([false, false]);
     list.stop();

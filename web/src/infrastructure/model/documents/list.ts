@@ -39,8 +39,10 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   laserOwner: string | undefined;
   /** Set while nobody knows whether a presentation has lived through a break of the connection. */
   presentationWasOnBeforeDisconnection: boolean | undefined;
-  /** The documents from before a break of the connection, by id. Any of them may have been deleted during the break. */
-  #doubtful: KeyedRecord<CDocument> | undefined;
+  /** Documents, by id, that the server hasn't announced again since the last refresh, or since the connection broke. */
+  readonly #former = keyedRecord<CDocument>();
+  /** The connection has broken: any of these documents may have been deleted during the break. */
+  #isDoubtful = false;
   /** A refresh, until the server has announced the documents. Another refresh ends the wait for that, and so does a break. */
   readonly #refreshing = new Undertaking();
   readonly #callid: string;
@@ -83,7 +85,7 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
           this.dispatch('onPageChange', [document, docsId]);
         },
         DeleteDocument: (_callid, id) => {
-          const document = this.docs[id] ?? this.#doubtful?.[id];
+          const document = this.docs[id] ?? this.#former[id];
           if (!document) return;
           this.forget(id);
           this.dispatch('onDocumentDelete', [document]);
@@ -113,11 +115,12 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
       return;
     }
     this.#refreshing.begin();
-    if (this.#doubtful) Object.assign(this.#doubtful, this.docs);
+    // The event pipe may be broken already without anybody's knowing: then no announcement arrives.
+    Object.assign(this.#former, this.docs);
     clear(this.docs);
     const settle = this.#refreshing.whileCurrent(guard(this, 'settle', () => this.#settle()));
     this.#send('get_document_list', { callid: this.#callid }, (_text, success) => {
-      if (success && this.#doubtful) setTimeout(this.#server.user.whileCurrent(settle), ANNOUNCING);
+      if (success && this.#isDoubtful) setTimeout(this.#server.user.whileCurrent(settle), ANNOUNCING);
       done?.();
     });
   }
@@ -126,14 +129,15 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   @operation()
   doubt(): void {
     // The description of a conference may replace the documents before the refresh.
-    this.#doubtful = Object.assign(this.#doubtful ?? keyedRecord(), this.docs);
+    Object.assign(this.#former, this.docs);
+    this.#isDoubtful = true;
     this.#refreshing.begin();
   }
 
   /** Drops a document without announcing that: the caller knows already that it is deleted. */
   forget(id: string): void {
     delete this.docs[id];
-    delete this.#doubtful?.[id];
+    delete this.#former[id];
   }
 
   getCurrentDoc(): CDocument | undefined {
@@ -298,15 +302,18 @@ export class CDocumentList extends CEventDispatcher<typeof EVENTS> {
   }
 
   #settle(): void {
-    const deleted = Object.values(this.#doubtful ?? {}).filter(({ id }) => !this.docs[id]);
-    this.#doubtful = undefined;
+    const deleted = Object.values(this.#former).filter(({ id }) => !this.docs[id]);
+    clear(this.#former);
+    this.#isDoubtful = false;
     for (const document of deleted) this.dispatch('onDocumentDelete', [document]);
   }
 
   #docOf(id: string): CDocument {
     const known = this.docs[id];
     if (known) return known;
-    const document = new CDocument(this.docsId);
+    // A document that is being presented stays at its page.
+    const document = this.#former[id] ?? new CDocument(this.docsId);
+    delete this.#former[id];
     document.id = id;
     this.docs[id] = document;
     return document;
