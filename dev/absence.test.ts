@@ -21,7 +21,7 @@ import { PhoneClock } from './testing/phoneClock';
 
 interface Office {
   readonly company: Company;
-  /** His middleware tells the others of documents. */
+  /** The middleware of "bo", which tells the others of the documents in his meetings. */
   readonly bo: SignedIn;
 }
 type Step = (office: Office) => unknown;
@@ -42,7 +42,7 @@ const write = (login: string, callid: string, message: string, recips: string = 
 const enter = (login: string, callid: string) => command(login, 'open_conference_window', { callid });
 const presence = (login: string, state: string) => command(login, 'set_presence', { presence: `_user:x:${state}` });
 
-/** At his desk phone; with one of his calls, where somebody in it is named. */
+/** Does something at somebody's desk phone: with his call in which `other` is, if that is given. */
 const phone =
   (login: string, action: string, args: Record<string, string> = {}, other?: string): Step =>
   ({ company: { calls, conversations, people } }) => {
@@ -55,7 +55,7 @@ const phone =
 const call = (login: string, callee = '5000') => phone(login, 'makeCall', { callee });
 const answer = (caller: string) => phone('al', 'answer', {}, caller);
 
-/** Of a meeting, which is its access code too, or of a conversation. */
+/** The documents of a meeting or of a conversation. In this test a meeting's call id is its access code, too. */
 const documentsOf = ({ bo }: Office, callId: string) => {
   const { conferences, conversations } = bo.root.getProtectedObject('core') as CCoreLibrary;
   return (conferences.conferenceById[callId] ?? conversations.getConversation(callId))?.documents;
@@ -248,7 +248,7 @@ function keptOn({ root }: SignedIn): Record<string, object> {
   const meetings = root.meetingManager as CMeetingManager;
   const kept: Record<string, object> = { himself: people.localParticipant };
   for (const [id, context] of Object.entries(communications.conversationContexts)) {
-    // The host hears them.
+    // The host gets the messages by an event.
     communications.getAllIMs(id);
     const { mediasStatus, MDWCallState, localParticipantCapabilities } = context;
     kept[`communication ${id}`] = { mediasStatus, MDWCallState, localParticipantCapabilities };
@@ -266,7 +266,7 @@ function keptOn({ root }: SignedIn): Record<string, object> {
 }
 
 function shownOn({ middleware, screen }: Phone): Map<string, string> {
-  /** What is known of somebody may be more on one phone. */
+  /** Names people by their number or user id alone, since one phone may know more of somebody than the other. */
   const named = (_key: string, value: unknown) => {
     const { imCapabilities, phoneNumber, userid } = (value ?? {}) as ParticipantJson;
     return imCapabilities ? phoneNumber || userid : value;
@@ -296,7 +296,7 @@ const breakOff: Absence = (phone) => {
     return phone;
   };
 };
-/** Only what is meant gets nowhere. */
+/** Only the requests that are meant get nowhere. */
 const refuse =
   (isMeant: (request: ServerRequest) => boolean): Absence =>
   (phone) => {
@@ -368,7 +368,7 @@ test.each<[name: string, leave: Absence, time?: number]>([
   for (const [cause, change] of CHANGES) {
     const before = shown;
     change(office);
-    // Some things take their time.
+    // Some changes show on the phone only after a while.
     for (let tries = 0; tries < 15 && !differences(before, shown).length; tries++) {
       await seconds(0.2);
       shown = shownOn(present);

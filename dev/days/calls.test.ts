@@ -14,14 +14,14 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
  */
 /** Days full of calls and breaks. */
 const KNOWN = [14, 241, 1001, 1055, 1182, 1297];
-/** The same for a PYX user, who is called while nobody can say who calls, and takes a call back that is held again. */
+/** Such days of a PYX user, who is called while nobody can say who calls, and takes a call back that is held again. */
 const KNOWN_PYX = [111, 64301];
-/** The same at his computer, where he is called, hands a call on, and gets it back, while the connection is broken. */
+/** Such days of a PYX user at his computer, who is called, hands a call on, and gets it back, while the connection is broken. */
 const KNOWN_COMPUTER = [12, 50, 50372];
-/** There the calls of his desk phone come to him: one rings as the last one ends, and he hangs up during a break. */
+/** Days at a computer that takes his desk phone's calls: one rings as the last one ends, and he hangs up during a break. */
 const KNOWN_NOMADIC = [57, 165];
 const KNOWN_DESKTOP = [4];
-/** Calls are held, sent on and taken back at the desk phone alone. */
+/** Days on which calls are held, sent on and taken back at the desk phone alone. */
 const KNOWN_DESK_PHONE = [4, 1318];
 
 async function live(seed: number, starting = startCalling()): Promise<Day> {

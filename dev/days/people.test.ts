@@ -70,7 +70,7 @@ async function live(seed: number, { hasFailingDirectory = false, areMoving = fal
     connectManager.logout();
     connectManager.login('al', 'pw', false, undefined, PRIVATE);
   }
-  /** Somebody gets another desk, or none. Only of favourites the session server would tell. */
+  /** Somebody who is no favourite gets another desk, or none. Of favourites the session server would tell. */
   function move(): void {
     const person = company.people.get(pick('bo', 'cy', 'dee'));
     const officePhone = pick('5001', '5002', '5009', '');

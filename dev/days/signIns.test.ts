@@ -21,7 +21,7 @@ interface Wish {
   readonly kind: 'logout' | 'login' | 'single sign-on' | 'conference';
   readonly user: string;
   readonly isWelcome: boolean;
-  /** How much the host had heard before. */
+  /** How many events the host had heard before it asked. */
   readonly since: number;
 }
 
@@ -147,13 +147,13 @@ async function live(seed: number): Promise<Day> {
   function refuse(): void {
     const shut: [string, string] = ['buddies', 'not_available'];
     const reason = pick<[string?, string?]>(['operator', 'unknown'], ['timeout'], [], ['x', 'no_login_cookie'], shut);
-    // It lets nobody in until all is well.
+    // With this reason the server lets nobody in until all is well.
     if (reason === shut) company.session.identify = () => shut;
     company.session.push('LoginFailed', ...reason);
   }
   function switchChannel(): void {
     const { zuk, qad } = connectManager.getConnectionMode();
-    // That brings nobody back.
+    // After a logout, switching a channel on brings nobody back.
     if (wish.kind === 'logout') connectManager.setConnectionMode({ zuk: !zuk, qad: true });
     if (wish.kind === 'conference' || isKeepAliveOff || !isConnected()) return;
     if (zuk && qad) connectManager.setConnectionMode(pick({ zuk: false, qad: true }, { zuk: true, qad: false }));

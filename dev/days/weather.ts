@@ -82,7 +82,7 @@ export function testDays(title: string, known: readonly number[], live: (seed: n
   const days = first && last ? Array.from({ length: last - first + 1 }, (_, index) => first + index) : known;
   afterEach(() => {
     vi.restoreAllMocks();
-    // Otherwise they keep all that they have been called with.
+    // Otherwise the mocks keep all that they have been called with.
     vi.clearAllMocks();
   });
   test.each(days)(title, { timeout: 120_000 }, async (seed) => {
@@ -206,7 +206,7 @@ export class Weather {
         send(500, 'Oops');
         break;
       case 'a page':
-        // Nothing tells it from the answer to a sign-in.
+        // Nothing would tell such a page from the server's true answer to a sign-in.
         if (name !== 'signin') send(200, '<html><head><meta></head><body>Please <b>log in</body></html>');
         break;
       case 'cut':

@@ -22,7 +22,7 @@ export class PhoneClock {
     clearInterval: (id?: number) => this.#stop(id),
   } as unknown as Timers;
 
-  /** Whoever never wakes it again has ended the app. */
+  /** A test that never wakes the phone again has ended the app. */
   sleep(): void {
     this.#isAsleep = true;
     const now = Date.now();
@@ -49,7 +49,7 @@ export class PhoneClock {
         let isOpen = true;
         const bring = (step: () => void) => {
           if (!this.#isAsleep) step();
-          // Until then it may have been aborted.
+          // By the time that the phone wakes the request may have been aborted.
           else this.#brought.push(() => isOpen && step());
         };
         const { onText } = request;

@@ -57,7 +57,7 @@ test.each([
   'sendDtmf number ',
 ])('a huge text of %j is read in no time', (piece) => {
   const mask = (text: string) => {
-    // It remembers the latest text.
+    // `maskText` remembers the latest text, and would only give its answer again.
     maskText('');
     maskText(text);
   };
@@ -72,7 +72,7 @@ test('a live secret is masked by its value, wherever it stands and however it is
     sessionId: 'XXXXXX',
     list: [{ sipSessionId: 'sip1' }],
   });
-  // One that has just become known, in a line that has been written already.
+  // A session id that becomes known only after the line was masked for the first time.
   const line = maskText('the id sid-4712');
   keepSecret('sid-4712');
   expect(maskText(line)).toBe('the id XXXXXX');

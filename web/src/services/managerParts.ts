@@ -51,7 +51,7 @@ export abstract class ManagerPart<M extends AnyManager = AnyManager> {
 type ManagerClass = abstract new (...args: any[]) => AnyManager;
 type Method = (...args: never[]) => unknown;
 
-/** What a part offers, or a table of operations (`operationsOf`). With `Pick` an editor finds the callers of a method. */
+/** The methods of a part, or of a table of operations (`operationsOf`). Thanks to `Pick` an editor finds their callers. */
 type Offered<P> = Pick<P, OfferedNames<P>>;
 type OfferedNames<P> = { [K in Exclude<keyof P, keyof ManagerPart>]: P[K] extends Method ? K : never }[Exclude<
   keyof P,

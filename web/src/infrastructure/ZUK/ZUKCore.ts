@@ -221,7 +221,7 @@ export class ZUKCore extends ClientRegistry {
     cb?.();
   }
 
-  /** The next login takes the new password, once the server has. */
+  /** Once the server has taken the new password, the next login uses it. */
   @operation()
   changePassword(newPassword: string): void {
     const { account } = this.#session;

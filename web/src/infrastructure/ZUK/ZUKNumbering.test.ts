@@ -54,7 +54,7 @@ test.each([undefined, '', 'OrigPart'])('%o is refused at once', (callee) => {
   numbering.makeDialable(callee, tell);
   numbering.makeCanonical(callee, true, tell);
   numbering.makeCanonicalWithPattern(callee, true, 'p', tell);
-  // So is every number where there is no such service.
+  // Where there is no numbering service every number is refused.
   new ZUKNumbering().makeDialable('+4989', tell);
   expect(told).toEqual(Array(4).fill(['error', '']));
 });

@@ -108,7 +108,7 @@ export class ZUKRestTelephony extends RestClient {
     this.#post(address`/${callRef}/deviceLegs/${deviceId}`, { otherDeviceId });
   }
 
-  /** The callback comes after a success, too: the next digits mustn't overtake these. */
+  /** Calls back after a success as after a failure: the next digits wait for that, since they mustn't overtake these. */
   sendDTMF(callRef: string, deviceId: string, digits: string, callback?: Finished): void {
     const body = { deviceId, number: digits };
     this.call('POST', address`/${callRef}/sendDtmf`, nothing, errorFirst(callback), { body });

@@ -101,10 +101,10 @@ export function needingCore<A extends unknown[], R>(road: Road<A, R>): Member<A,
   };
 }
 
-/** A client's operations, each as the road over it. */
+/** For each operation of a client the `Road` that calls it. */
 type Roads<C> = { readonly [M in keyof C]: C[M] extends (...args: infer A) => infer R ? Road<A, R> : never };
 
-/** The roads over one client, named as its operations are. The client is looked up at each call, since it may be replaced. */
+/** Gives a `Road` for each operation of a client. The client is looked up at each call, since it may be replaced. */
 export function client<C extends object>(clientOf: (core: ZUKCore) => C): Roads<C> {
   const road =
     (operation: string): Road<never[]> =>

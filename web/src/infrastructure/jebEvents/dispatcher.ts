@@ -57,7 +57,7 @@ function thrownIn(operation: string): { text: string } {
   return { text: `!!! CATCH Error : JebEvents::${operation}() : Exception thrown : ` };
 }
 
-/** Servers of this version on push what happens to voice messages. */
+/** The first version of the server that pushes what happens to voice messages. */
 const PUSHES_MESSAGES = 8;
 
 /** Reads what the server pushes of its web services, inside the pipe message `JebEvent`, into typed events. */

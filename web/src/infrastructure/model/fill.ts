@@ -1,14 +1,14 @@
 /** When a field takes the other record's value. */
 const RULES = {
-  /** In every case, also when the other record has none. */
+  /** In every case, also when the other record has no value. */
   always: () => true,
-  /** When the other record has one, also an empty one. */
+  /** When the other record has a value, also an empty one. */
   given: (value: unknown) => value !== undefined,
   /** When the other record's value isn't empty. */
   filled: (value: unknown) => !!value,
   /** When the other record's value isn't empty, and this record's own is. */
   missing: (value: unknown, own: unknown) => !!value && !own,
-  /** When the other record has one, also an empty one, and this record's own isn't empty. */
+  /** When the other record has a value, also an empty one, and this record's own isn't empty. */
   held: (value: unknown, own: unknown) => value !== undefined && !!own,
 };
 

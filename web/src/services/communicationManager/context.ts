@@ -152,7 +152,8 @@ export class CConversationContext extends CUnsubscribeAll {
         logger.debug(this.logCategory, `${id} : ${event} leads from ${from} to ${to}`);
         const entered: Entered = { event, from, before: this.audioFsmPreviousState };
         this.audioFsmPreviousState = from;
-        // A cellular call that goes on has no part in a call that begins. It may carry one that the server tells of late.
+        // A running cellular call has no part in a call that begins. But it may carry a call in which the user talks already,
+        // and of which the server tells only now.
         if (from === 'Idle' && to !== 'Conversation') keepCellularCallPrivate(manager);
         (action as (...args: unknown[]) => void)(this, entered, ...brought);
       };

@@ -163,7 +163,7 @@ export const EVENTS = {
    * messages.
    */
   onComMg_IMSessionCreated: event<[{ callId: string; requestId?: string }]>(),
-  /** A message, also one of the user's own. Those that he has missed during a break come after it. */
+  /** A message, also one of the user's own. What was written during a break of the connection comes when that is over. */
   onComMg_IM: event<[{ callId: string; imDatas: MessageData & { displayName?: string } }]>(),
   onComMg_onUserTypingIM: event<[{ callId: string; participant?: ParticipantJson; isTyping: boolean }]>(),
   /** Answers `getAllIMs`. */
@@ -205,8 +205,8 @@ export const EVENTS = {
    */
   onComMg_sipSessionConnected: event<[{ callId?: string; mediasStatus: MediasStatus; sipSessionId: string }]>(),
   /**
-   * The softphone's session carries the call: what the host shows under the session alone is this communication. The session
-   * "-1" undoes the link, as does on a computer one that begins with "noValue_".
+   * The softphone's session `sipSessionId` carries the call `callId`: what the host shows under either id is one communication.
+   * The session "-1" says that none carries the call any more, as does on a computer one that begins with "noValue_".
    */
   onComMg_sipCallIdLinkage: event<[{ callId: string; sipSessionId: string }]>(),
   /** A session that no server call uses has ended. `onComMg_closeCommunication` follows, and is enough. */
@@ -215,7 +215,7 @@ export const EVENTS = {
   onComMg_dialingFailure: event<[DialingFailure]>(),
   /** Answers `addDocument`: all files have been sent, or an error. The documents come with `onComMg_documentUpdated`. */
   onComMg_documentAdded: event<[{ callId?: string; error?: Outcome }]>(),
-  /** A document is new or has changed. All come again after a break, and when the user comes back. */
+  /** A document is new or has changed. All come again after a break, and when the user comes back into the communication. */
   onComMg_documentUpdated: event<[{ callId: string; document?: MeetingDocumentJson }]>(),
   /** A document has gone, whoever has deleted it. With an error in its place the event answers `deleteDocument`. */
   onComMg_documentDeleted: event<[{ callId?: string; document?: MeetingDocumentJson; error?: Outcome }]>(),
@@ -274,7 +274,7 @@ export const EVENTS = {
   /** The user has read such a message, on any device. All that he has read come again after each connection. */
   onComMg_offlineImUpdated: event<[OfflineMessage]>(),
   onComMg_offlineImDeleted: event<[OfflineMessage]>(),
-  /** Only users of a PYX get such wishes. */
+  /** Somebody wants the user to call him back. Only users of a PYX get such wishes. */
   onComMg_callbackRequestAdded: event<[{ callbackAdded: CallbackWish }]>(),
   /**
    * A wish has gone. One that the host deletes is told twice: at once as `deleteCallBackRequest` has named it, and later with

@@ -20,8 +20,8 @@ export function pretendLegDropped(
 
 export class PretendedMessages extends ManagerPart<CCommunicationManager> {
   /**
-   * Ends the user's audio in a call that has some. What else is open there goes on, and his own conference while somebody else
-   * is in it; otherwise the whole conversation ends.
+   * Ends the user's audio in a call. The conversation goes on if he has something else open there, or if it is his own
+   * conference and somebody else is in it. Otherwise the whole conversation ends.
    */
   endOwnAudio(callId: string): void {
     const { manager } = this;

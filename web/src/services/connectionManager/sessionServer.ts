@@ -62,7 +62,7 @@ export class SessionChannel {
     const onLoginError = handle('onQadLoginError', this.#onLoginError.bind(this), 'login');
     const onLogout = handle('onQadLogout', this.#onLogout.bind(this), 'logout');
     const onLoginInProgress = handle('onQadLoginInProgress', () => {
-      // The host isn't told how such a sign-in ends.
+      // The server has refused the user, who is tried again and again: the host isn't told how these sign-ins end.
       if (this.#standing === 'refused') return;
       this.#connection.root.systemManager.dispatch('onSystemMgr_initApplication', [{ key: 'LOGIN_IN_PROGRESS' }]);
     });

@@ -8,7 +8,7 @@ import type { Who } from './lastLogin';
 export class StoredUser extends ManagerPart<CQORConnectMgr> {
   readonly #connection = this.manager.connection;
 
-  /** Starts on stored data only: those of the user whose tables were named last, unless somebody else is there. */
+  /** Starts without a server, on what is stored of whoever signed in last. Does nothing while somebody else is signed in. */
   @operation('requestId')
   loginSipOnly(requestId?: string): void {
     const { root, library, lastLogin, tables, sessionServer } = this.#connection;

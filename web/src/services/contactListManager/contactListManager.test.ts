@@ -26,7 +26,7 @@ test('lists are read, replaced and removed, and the host hears of his own user o
   expect(await heard(() => manager.getWhiteList('r2'))).toEqual([
     ['whiteListUpdated', { phoneNumbers: ['5001', '5002'], name: 'WhiteList', requestId: 'r2' }],
   ]);
-  // The first that is heard of a list makes it a new one.
+  // Whatever the server pushes first of a list, the host hears that the list is new.
   expect(await heard(() => manager.setWhiteList({ phoneNumbers: ['5002'] }))).toEqual([
     ['whiteListCreated', white],
     set,
@@ -70,7 +70,7 @@ test('a request that says too little, or that the server refuses, is told with i
     manager.setContactList({ phoneNumbers: ['1'] }, 'r2');
     manager.setContactList({ contactListName: 'Team' }, 'r3');
     manager.getContactList(undefined, 'r4');
-    // The server knows it by another name.
+    // The server knows the white list by another name.
     manager.getContactList({ contactListName: 'WhiteList' }, 'r5');
   });
   const calledApiParameters = { jsonObj: { contactListName: 'WhiteList' }, requestId: 'r5' };

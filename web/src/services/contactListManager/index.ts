@@ -27,9 +27,9 @@ interface Told extends Numbers {
 const EVENTS = {
   onContactListMgr_whiteListDeleted: event<[{ name: string }]>(),
   onContactListMgr_contactListDeleted: event<[{ name: string }]>(),
-  /** The white list has changed, or answers `getWhiteList`. */
+  /** The white list has changed. The event also answers `getWhiteList`. */
   onContactListMgr_whiteListUpdated: event<[Told]>(),
-  /** A list has changed, or answers `getContactList`. */
+  /** A list has changed. The event also answers `getContactList`. */
   onContactListMgr_contactListUpdated: event<[Told]>(),
   /** Answers `getContactLists`. */
   onContactListMgr_contactListsUpdated: event<[{ contactList: (Numbers & { name: string })[]; requestId?: string }]>(),

@@ -27,7 +27,10 @@ const EVENTS = {
   onDirectorySearchMgr_SearchOnServerTooManyResults: event<[SearchResult]>(),
   /** Answers `searchOnLocal`: the favourites that were found, followed by others of the address book. */
   onDirectorySearchMgr_SearchOnLocalResult: event<[SearchResult]>(),
-  /** Answers `searchOnNative`, and comes with each `searchOnLocal`: only those of the address book. */
+  /**
+   * Answers `searchOnNative`: the contacts that were found in the desktop's address book. The event also comes before each
+   * answer to `searchOnLocal`, which has them, too.
+   */
   onDirectorySearchMgr_SearchOnNativeResult: event<[NativeResult]>(),
   onDirectorySearchMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };

@@ -37,7 +37,10 @@ interface GroupJson {
 const EVENTS = {
   /** Answers `getHuntingGroup`. `group` is missing when there is no such hunting group. */
   onHuntingGroupMgr_getGroupResponse: event<[{ group?: GroupJson; requestId?: string }]>(),
-  /** The groups after each load come as the event's argument itself, a group that the server pushes as its member `group`. */
+  /**
+   * A group to show. After each connection and `getHuntingGroups` every group comes so, as the event's argument itself. A group
+   * that the server has just created is the argument's member `group`.
+   */
   onHuntingGroupMgr_groupCreated: event<[GroupJson | { group: GroupJson }]>(),
   /** Members have come or gone, or have logged in or out: only the changes are told. */
   onHuntingGroupMgr_groupModified:
@@ -53,7 +56,7 @@ const EVENTS = {
         },
       ]
     >(),
-  /** The group is gone. With each load all known groups are told so, and then created anew. */
+  /** A group has gone. Before all groups are told anew, this event comes for each that the host knows. */
   onHuntingGroupMgr_groupRemoved: event<[{ identifier: string; name?: string }]>(),
   onHuntingGroupMgr_ErrorOccurred: event<[ErrorPayload]>(),
 };

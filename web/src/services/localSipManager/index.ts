@@ -23,9 +23,12 @@ export type { SipInfos };
 const EVENTS = {
   /** Something has happened to a session of the softphone. The communication manager follows it: a host needn't. */
   onLocalSipMgr_SIPAudioVideo: event<[SipInfos]>(),
-  /** The softphone's account for the desktop, for a PYX user, or from the store. The host signs its softphone in with it. */
+  /**
+   * The softphone's account, with which the host signs its softphone in: on a desktop, for a user of a PYX, and whenever it
+   * comes from the store, since the servers can't tell it.
+   */
   onLocalSipMgr_SIPConfigurationLoaded: event<[SipConfig]>(),
-  /** The softphone's account for the phone. The host signs its softphone in with it. */
+  /** The same account on a phone, where `onLocalSipMgr_SIPConfigurationLoaded` doesn't bring it: a phone's host follows both. */
   onLocalSipMgr_SIPConfigurationLoadedMobileAndroid: event<[SipConfig]>(),
   /** The file from which `…_SIPConfigurationLoadedMobileAndroid` was made, for hosts that read it themselves. */
   onLocalSipMgr_DeviceManagementIphoneLoaded: event<[xml: string]>(),

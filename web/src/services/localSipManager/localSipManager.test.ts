@@ -23,7 +23,7 @@ async function start() {
 async function startOther(zukAccess: string, communicationManager?: object) {
   const frontEnd = { zukAccess, managersToStart: ['nativeInterface', 'localSipManager'] };
   const { root } = await startMiddleware({ frontEnd });
-  // Some get their facade a little later.
+  // Some front ends get the web services' facade a little later.
   await seconds(1);
   const manager = root.localSipManager as CLocalSipManager;
   const sent: unknown[][] = [];
@@ -129,7 +129,7 @@ test('the registration follows the host, and ends silently with the softphone', 
   manager.stopLocalStackSip();
   expect([manager.getSIPRegistrationStatus(), manager.localDeviceNumber, status()]).toEqual(['disconnect', '', []]);
 
-  // Whoever comes next has neither the account nor the number.
+  // The next user has neither the account nor the number of the one before.
   manager.localDeviceNumber = '5000';
   manager.library.user.replace();
   expect([manager.sipConfig, manager.localDeviceNumber, stopLocalStackSip.mock.calls.length]).toEqual([

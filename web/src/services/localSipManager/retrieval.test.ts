@@ -144,10 +144,10 @@ test('a configuration that nobody waits for any more changes nothing', async () 
     end();
     manager.sipConfig = undefined;
     await seconds(1);
-    // The last one's own file is missing, and the stored copy serves.
+    // Only the last of the three steps wants another file. That one is missing, and the stored copy takes its place.
     expect(told()).toEqual(manager.localDeviceNumber ? [LOADED] : []);
   }
-  // Nor is one asked for when the server tells late where it lies.
+  // When the server tells too late where the file lies, the file isn't even asked for.
   manager.retreiveDeviceManagementForSipDevice('6000');
   manager.stopLocalStackSip();
   await seconds(1);
@@ -251,7 +251,7 @@ test('a PYX user has a softphone of another type, whose file only his own device
   await load();
   expect(events()).toMatchObject([[LOADED, { sipUser: { user_name: '6000', sip_max_call: '3' } }]]);
 
-  // The next user may be none.
+  // The next user isn't one of a PYX.
   vi.mocked(localParticipant.isPyxUser).mockReturnValue(false);
   asked();
   manager.library.user.replace();

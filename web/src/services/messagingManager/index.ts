@@ -49,9 +49,12 @@ interface Counters {
 const answer = <T extends object>() => event<[T & { requestId?: string }]>();
 
 const EVENTS = {
-  /** After each connection; where the server keeps rights, after a sign-in and when they change. */
+  /**
+   * Whether the user may use voicemail. The event comes after each connection, or, where the server keeps the users' rights,
+   * after a sign-in and when his rights or his number change.
+   */
   onMessagingMgr_rights: event<[Rights]>(),
-  /** After each connection. */
+  /** What the user's voicemail can do for him: after each connection. */
   onMessagingMgr_systemInformation: event<[SystemInformation]>(),
   /** The messages have been loaded for a new connection, or can't be. Without counters the voicemail lists none. */
   onMessagingMgr_loadComplete: event<[Counters?]>(),
@@ -60,7 +63,7 @@ const EVENTS = {
    * voicemail tells only how many messages are new.
    */
   onMessagingMgr_refreshComplete: event<[Counters]>(),
-  /** After each connection, and when the number changes. */
+  /** How many messages there are: after each connection, and when the number changes. */
   onMessagingMgr_messagesNumber: event<[Counters]>(),
   /** A message that the host doesn't know yet, from a list or just left. */
   onMessagingMgr_newMessage: answer<VoiceMessageJson>(),

@@ -175,7 +175,7 @@ test('numbers are converted by the server, each once for each form', async () =>
   await vi.advanceTimersByTimeAsync(10);
   expect([answers(), asked()]).toEqual([[['success', '000495']], 0]);
 
-  // Nobody gets the numbers of the one before.
+  // Nobody gets the numbers that were converted for the user before him.
   native.library.user.replace();
   native.makeDialable('+495', keep);
   company.reachable = false;

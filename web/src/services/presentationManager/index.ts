@@ -39,7 +39,7 @@ const EVENTS = {
   onPresentationMgr_presentationStopped: event<[callId: string]>(),
   /** Who controls the presentation now. `presenter` is empty until the server has named somebody. */
   onPresentationMgr_presenterChanged: event<[{ callId: string; amIPresenter: boolean; presenter: string }]>(),
-  /** A drawing of the type "init", as a member's client has sent it. */
+  /** Among the drawings is a record of the type "init", which shows nothing. It comes as a member's client has sent it. */
   onPresentationMgr_annotationInit: event<[Drawing]>(),
   onPresentationMgr_annotationAdded: event<[OnPage]>(),
   onPresentationMgr_annotationRemoved: event<[OnPage]>(),

@@ -141,7 +141,7 @@ test('whoever presents brings everybody into the messages', async () => {
   const find = (slot: ManagerSlot) =>
     slot === 'communicationManager' ? communications : startedManager.call(root, slot);
   vi.spyOn(root, 'startedManager').mockImplementation(find as typeof startedManager);
-  // He is in them now, and whoever is missing is brought in once more.
+  // He is in the messages by now: they aren't opened again, and whoever is missing there is brought in.
   manager.startPresentation(page, 'r2');
   for (const requestId of ['r3', 'r4']) {
     root.communicationManager.dispatch('onComMg_IMSessionCreated', [{ callId: 'c1', requestId }]);
@@ -291,7 +291,7 @@ test('one member at a time holds the pointer', async () => {
   expect(await say(() => bo.manager.releaseLaser(at))).toEqual([[], []]);
   expect(await say(() => al.manager.releaseLaser(at))).toEqual([[], [['laserRelease', by(AL)]]]);
 
-  // Both take it at once: neither has it then.
+  // Both take the pointer at once: then neither has it.
   const both = await say(() => {
     al.manager.takeLaser(at);
     bo.manager.takeLaser(at);
@@ -299,7 +299,7 @@ test('one member at a time holds the pointer', async () => {
   expect(both).toEqual([[['laserCancel', by(BO)]], [['laserCancel', by(AL)]]]);
   expect([al.documents()?.laserOwner, bo.documents()?.laserOwner]).toEqual([undefined, undefined]);
 
-  // Somebody outside can't point, nor keep the others from it.
+  // Somebody outside the communication can't point, nor keep the others from pointing.
   const outsider = (message: object) => {
     const text = JSON.stringify({ header: 'LaserPoints', callId: 'c1', ...message });
     company.session.pushTo('al', 'ClientMessage', CY, 'Cy', 'r1', text);
@@ -307,7 +307,7 @@ test('one member at a time holds the pointer', async () => {
   for (const type of ['TAKE', 'SHOW', 'HIDE']) expect(await say(() => outsider({ type }))).toEqual([[], []]);
   expect(await say(() => outsider({ type: 'TAKE', callId: { toString: 1 } }))).toEqual([[], []]);
 
-  // Whoever comes later learns who has it, and whoever leaves gives it back.
+  // Whoever comes later learns who has the pointer, and whoever leaves gives it back.
   await say(() => bo.manager.takeLaser(at));
   asked();
   await add(CY);

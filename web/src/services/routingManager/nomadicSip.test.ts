@@ -34,7 +34,7 @@ test('calls come to the computer once its softphone has registered, and go back'
   const { told, goTo, register, stops, root, company, routing } = await start();
   expect(await told(goTo('PC', 'r1'))).toEqual([]);
   expect(root.localSipManager).toMatchObject({ localDeviceNumber: DEVICE });
-  // A state that comes meanwhile stops nothing.
+  // A state that the server pushes meanwhile doesn't end the move.
   const forward = { destination: [place('VOICEMAIL', '', true)] };
   expect(await told(() => routing.setRoutes(undefined, forward, undefined, 'f1'))).toHaveLength(3);
   expect(await told(goTo('PC', 'r2'))).toEqual(['ErrorOccurred r2 GOING_TO_NOMADIC_MODE_IN_PROGRESS']);
@@ -152,7 +152,7 @@ test('routes that the server refuses may be in force all the same', async () => 
   ]);
   expect(stops()).toBeGreaterThan(0);
   expect(await told(() => {}, 15)).toEqual(['StateChanged r1 OFFICE', `ErrorOccurred r1 ${FAILED}`]);
-  // With the numbers as the host knows them
+  // The host gives the route back with the numbers in the form that it knows.
   const [route] = (await readState()).presentationRoute ?? [];
   for (const place of route?.destination ?? []) place.selected = place.type === 'PC';
   stops();

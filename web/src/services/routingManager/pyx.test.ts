@@ -93,7 +93,7 @@ test('a PYX user lets his mobile ring too with a forward, wherever his calls rin
   const forward = (type: string, number?: string) => ({ destination: [place(type, number, true)] });
   await told(() => routing.setRoutes(undefined, forward('VOICEMAIL'), undefined, 'r1', undefined, true));
   const { presentationRoutes } = JSON.parse(company.requests.at(-1)?.body ?? '');
-  // As the host knows them, but for the one that he types himself
+  // The server gets the numbers in the form that the host knows, but for the one that the user has typed.
   const numbers = presentationRoutes[0].destinations.map(({ number }: { number: string }) => number);
   expect(numbers).toEqual(['5000', '5099', '+7000', '+030', '040']);
 
@@ -123,7 +123,7 @@ test('what a PYX user chooses for his mobile outlasts the state of his change be
   await seconds(3);
   expect(choices()).toEqual(['true true', 'true true']);
   expect(root.participantManager.localParticipant.dialFrom).toBe('7000');
-  // What he does elsewhere counts at once.
+  // What he changes on another device counts at once.
   company.routing.act('al', 'setRoutes', { presentationRoute: [routeTo('OFFICE')] });
   routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r4');
   await seconds(3);
@@ -247,7 +247,7 @@ test('a desk-sharing user takes another phone once the mini user agent runs and 
     expect(commands()).toEqual(['start r1 5000 KDX4410']);
     expect(await told(goHome('r2'))).toEqual(['ErrorOccurred r2 DESKSHARING_NOMADIC_IN_PROGRESS']);
     expect(await told(steps[0] as () => void)).toEqual([]);
-    // A state that comes meanwhile stops nothing.
+    // A state that the server pushes meanwhile doesn't end the change.
     expect(await told(() => company.routing.act('al', 'setRoutes'))).toHaveLength(1);
     expect(await told(steps[1] as () => void)).toEqual(CHANGED);
     expect([commands(), routing.getMiniUAState()]).toEqual([[], 'STARTED']);
@@ -305,7 +305,7 @@ test('a change that waits for the mini user agent ends with its reason', async (
   const stay = () => routing.setRoutes(routeTo('OFFICE'), undefined, undefined, 'r5');
   expect((await told(stay))[0]).toBe('ErrorOccurred r4 ERROR_DESKSHARING_NOMADIC_WITH_MINIUA_STOPPED');
   const stop = 'stop QOR_MDW_RoutingManager_NomadicDesksharing_stop_r5';
-  // At once, and once more with the state.
+  // The mini user agent is told to stop at once, and once more when the server tells the new state.
   expect(commands()).toEqual([start('r4'), stop, stop]);
 
   // The server takes the change back.
@@ -340,7 +340,7 @@ test('a mini user agent that has stopped is started again only while the user ne
   expect(await told(() => {}, 2)).toEqual([]);
   await goOn();
 
-  // Another of his devices runs one meanwhile.
+  // Meanwhile another of his devices runs a mini user agent.
   await stop();
   expect(await told(putDesk('IN_SERVICE'), 2)).toEqual([]);
   expect(commands()).toEqual([]);
@@ -380,7 +380,7 @@ test('a desk set is out of service once the server tells so', async () => {
   expect(await told(putOut('7000', 'r5'))).toEqual(['ErrorOccurred r5 PUTOUTOFSERVICE_IN_PROGRESS']);
   expect(await told(() => {}, 10)).toEqual(['ErrorOccurred r4 GLOBAL_TIMEOUT_ERROR']);
 
-  // For a change that waits
+  // The device is put out of service for a change of routes that waits for that.
   routing.setRoutes(routeTo('HOME'), undefined, undefined, 'r6');
   const linked = 'QOR_MDW_RoutingManager_NomadicDesksharing_putOutOfService_r6';
   commands();
@@ -391,7 +391,7 @@ test('a desk set is out of service once the server tells so', async () => {
   expect(await told(putDesk('IN_SERVICE'))).toEqual([`ErrorOccurred ${linked} ERROR_PUTOUTOFSERVICE_DEVICE`]);
   expect(await told(miniUA('started'), 10)).toEqual(['ErrorOccurred r6 GLOBAL_TIMEOUT_ERROR']);
 
-  // The line breaks just then.
+  // The connection breaks just then.
   expect(await told(putOut('5000', 'r8'))).toEqual([]);
   company.reachable = false;
   await told(putDesk('OUT_OF_SERVICE'));

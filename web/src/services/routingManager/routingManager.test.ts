@@ -171,7 +171,7 @@ test('states go out in the order in which the server gave them, with the numbers
       ({ number, dialableNumber }) => [number, dialableNumber],
     ),
   );
-  // Of two that are of one kind the first is shown.
+  // Of two places of one kind only the first one's number is converted for the host.
   const desk = ['5000', undefined];
   expect(numbers).toEqual([
     [desk, ['1', undefined], ['9', undefined]],
@@ -219,13 +219,13 @@ test('a change whose number takes long to convert leaves alone what he has chang
   expect(await told(() => numbering.answer('1', '001'))).toEqual(overtaken('SetRoutes', 'r1'));
   expect(now()).toEqual(['OFFICE']);
 
-  // Only the forward is another one by now.
+  // The newer change sets only the forward. The rest of the older one is still made.
   routing.setRoutes(to(place('OTHER', '2', true)), forward('USER'), undefined, 'r3');
   await told(() => routing.setRoutes(undefined, forward('VOICEMAIL'), undefined, 'r4'));
   expect(await told(() => numbering.answer('2', '002'))).toContain('SetRoutesSuccess r3');
   expect(now()).toEqual(['OTHER', 'VOICEMAIL']);
 
-  // What fails before it goes out changes nothing for those before it.
+  // A change that fails before it goes out doesn't take the place of an older one.
   routing.setRoutes(to(place('OTHER', '3', true)), undefined, undefined, 'r5');
   await told(() => routing.setRoutes(to(place('OTHER', 'home', true)), undefined, undefined, 'r6'));
   expect(await told(() => numbering.answer('3', '003'))).toContain('SetRoutesSuccess r5');

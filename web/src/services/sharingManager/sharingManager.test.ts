@@ -159,7 +159,7 @@ test('what can neither be shared nor viewed', async () => {
     step();
     expect(al.told()).toEqual([refusal('GLOBAL_QAD_DISCONNECT_ERROR', { ...inCall, ...offline })]);
   }
-  // Whoever has just heard of a session knows better.
+  // Whoever has just heard of a sharing knows that the session server is there, whatever the connection's state says.
   al.manager.appshareEventJustReceive = true;
   startViewing({ ...inCall, ...view });
   expect(al.told()).toEqual([refusal('BAD_SESSION_SHARING_IDENTIFIER')]);
@@ -208,7 +208,7 @@ test('a device shares one thing at a time, and nothing is presented beside it', 
   await seconds(1);
   for (const type of ['appshare', 'appshare', 'appshare_viewer']) await end(type, AL);
 
-  // So does what he views, where he can end the presentation.
+  // An application that he views takes the place of a presentation, where he can end that.
   await show('d1', '1', '1.png');
   bo.ordered();
   al.told();
@@ -222,7 +222,7 @@ test("the user's other devices, full sessions, and calls that he has left", asyn
   const { al, add, end, change, legs } = await startMeeting();
   const leg = (fmtp: string, more = {}) => ({ pairs: { fmtp, requestid: '7', server: 'media.example.com', ...more } });
   const session = (sessionId: string) => ({ callId: 'c1', sessionId });
-  // He shares and views something from elsewhere.
+  // He shares and views something on another of his devices.
   await add(AL, 'appshare', { ...leg('s1'), state: 'DIALING' });
   expect([al.told(), al.manager.sessionsMap.has('s1')]).toEqual([[], true]);
   await add(BO, 'appshare', leg('s2', { collab_ip_address: '10.0.0.1' }));

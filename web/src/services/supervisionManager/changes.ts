@@ -76,7 +76,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     const known = manager.keepGroup(record);
     Object.assign(known, { name: record.name, myRights: userRights, myRole: userRole } satisfies Partial<KnownGroup>);
     manager.announce('onSupervisionMgr_groupMemberInserted', [group.serializeGroup(known.groupMode, userRights)]);
-    // The group counts as supervised once it has been loaded, after its next change.
+    // The group counts as supervised only once it has been loaded, which its next change brings about.
     const followed = userRole === 'NONE' ? [] : group.visibleMembers(known.groupMode, userRights);
     manager.setMembers(known, group.members, followed);
   }
@@ -143,7 +143,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
       manager.setMembers(known, group.members, isFollowed ? group.visibleMembers(known.groupMode, userRights) : []);
       treat();
     };
-    // The host hasn't asked: the event bears no request id, and a break is no error.
+    // The host hasn't asked for the group: its event bears no request id, and a break that cuts the answer off is no error.
     manager.fetchGroup(identifier, undefined, take, true);
   }
 }

@@ -9,6 +9,7 @@ import type { CParticipant } from '../participantManager';
 import type { CQOR } from '../qor';
 
 const EVENTS = {
+  /** Another user's host has sent data with `sendWebRtcData`. */
   onWebRTCMgr_newClientMessage: event<[{ sender: CParticipant | string; message: ClientData }]>(),
 };
 

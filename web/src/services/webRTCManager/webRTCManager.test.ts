@@ -17,7 +17,7 @@ test('front ends send each other data, which come through from the first convers
   const sender = expect.objectContaining({ id: 'al@example.com', userid: 'al@example.com' });
   const message = { header: 'webRTCManager', sdp: 'offer' };
   expect(await send('offer')).toEqual([['onWebRTCMgr_newClientMessage', { sender, message }]]);
-  // Another component's.
+  // A message for another component isn't told.
   const text = JSON.stringify({ header: 'newsReaderMgr' });
   al.company.session.pushTo('bo', 'ClientMessage', 'al@example.com', 'Al', 1, text);
   manager.sendWebRtcData({ recips: ['bo@example.com'] } as never);

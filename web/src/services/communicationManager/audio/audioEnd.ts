@@ -90,7 +90,7 @@ function tellEnd(context: CConversationContext, wasRinging: boolean): void {
   context.announceMedia();
   if (wasRinging) {
     manager.closeCallToastNotification(id);
-    // While the server couldn't tell, he may have answered, and held the call.
+    // The host hears of the end only if it knows that he has answered, which he may have done while the server couldn't tell.
     if (MDWCallState === 'Idle') return;
   }
   unlinkForHost(context);

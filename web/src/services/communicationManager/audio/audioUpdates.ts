@@ -29,7 +29,7 @@ export function followAudio(context: CConversationContext, call: CCall, legs: re
   else update?.(context, call, legs);
 }
 
-/** What else an update means, by the audio's state. "SipRinging" is left before one comes. */
+/** What else an update of the call means, by the audio's state. The audio has left "SipRinging" before any update comes. */
 const UPDATES: { readonly [S in AudioState]?: Update } = {
   Idle(context, call, legs) {
     const { manager, audioFsm } = context;
@@ -50,7 +50,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
       }
       if (!leg.zuk_dynCapabilities) continue;
       audioFsm.ev_callInitiated();
-      // Who is called may be in the same update: the user was sent on to him, or has just signed in.
+      // The same update may bring the called party's leg: the user was sent on to that party, or has just signed in.
       context.generateEventForAudioFSM(call, legs);
       return;
     }
@@ -62,7 +62,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
       const code = codeOf(leg);
       if (code !== LegCode.alerting && code !== LegCode.connected) continue;
       if (manager.endClosing(id)) {
-        // The leg comes back as a dropped one, and ends the audio.
+        // The server then tells that the leg is dropped, which ends the audio: the watchdog needn't do it.
         stopWatchdog(context);
         call.modifyLeg('drop', [leg.id]);
         return;
@@ -112,7 +112,8 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
       linkMissingSession(context);
     }
     const isCalled = context.isLocalUserTheCaller() === false;
-    // He may have answered as the caller's leg comes, and counts as the caller himself in his own conference.
+    // The user may have answered before the caller's leg comes. In his own conference he counts as the caller: the call's state
+    // tells that he has answered.
     const hasAnswered = isCalled || call['jeb.callData.state'] === 'ACTIVE';
     if (hasAnswered && connectedLegs(context, legs).length) return audioFsm.ev_offHook(call);
     if (!isCalled) return;
@@ -138,8 +139,8 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     if (context.isLocalUserTheCaller() !== false && !hasAnswered) return;
     for (const leg of ownAudio(context, legs)) {
       if (codeOf(leg) === LegCode.connected) return audioFsm.ev_offHook(call);
-      // Where the computer takes the desk phone's calls, the notice may have gone with the session of the last one, which ends
-      // just now: it comes back with the next session.
+      // Where the computer takes the desk phone's calls, this call's notice may have gone with the session of the last call,
+      // which ends just now. The notice comes back with the next session.
       if (!manager.isRCCActivated && !manager.isNomadic_sipModeCurrentlyUsed(id)) continue;
       // The softphone's own notice becomes that of the call.
       const isFound = manager.me.isPyx && !!linkMissingSession(context);

@@ -175,7 +175,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
   }
 }
 
-/** Whether the user leads with all that he has in the call. */
+/** Whether the user is a leader in the messages and in the audio, as far as he takes part in them. */
 function leads(call: CCall): boolean {
   return [call.getMyId('im'), call.getMyId('audio')].every((leg) => !leg || leg.isleader);
 }

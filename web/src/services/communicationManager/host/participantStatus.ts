@@ -25,7 +25,7 @@ export interface StatusInformation {
   audioDroppedWithErrorCode: string;
   /** The user id of whoever has brought the participant into the messages. */
   creator?: string;
-  /** Told of the signed-in user only: he has muted himself on the phone, and his video. */
+  /** These two are told of the signed-in user only: he has muted his microphone on the phone, or his video. */
   sipMuted: boolean;
   videoMuted: boolean;
 }
@@ -88,7 +88,7 @@ function addStatusOnceKnown(context: CConversationContext, phoneNumber: string):
   const event = 'onParticipantMgr_participantUpdate';
   const take = ({ participant }: { participant: Party | undefined }) => {
     if (!participant?.userid) return;
-    // It may be another number of somebody whose main one is told.
+    // The event names people by their main number. This party may be in the call under another one.
     const { phoneNumber: number = phoneNumber } = participantManager.getInfoParticipant(phoneNumber) ?? {};
     if (participant.phoneNumber !== number) return;
     participantManager.unsubscribe(event, id);
@@ -190,7 +190,7 @@ function takeLeg(context: CConversationContext, call: CCall, leg: CCallLeg): voi
   const status = context.participantsStatus[userid ?? ''];
   if (!flag || !userid || !status) return;
   if (leg.isDisconnected()) {
-    // Its owner may have another one: on another device, under his number, or since he came back after a break.
+    // The leg's owner may have another leg: on another device, under his number, or since he came back after a break.
     const others = Object.values(call.legs).filter(({ type }) => type === leg.type);
     if (status[flag] && !others.some((other) => ownerOf(context, other) === userid)) endMedium(status, flag, leg);
     return;

@@ -17,7 +17,7 @@ import { findMember, takeAddress, transportOf } from '../parties';
  * nobody knows, his presence is asked for, and he gets it a little later. The host hears what becomes of it each time.
  */
 
-/** Milliseconds for the answer whether somebody is there, and where an earlier answer would do. */
+/** Milliseconds for the answer whether somebody is there. The second time is for those of whom an earlier answer is known. */
 const ASKING = 7000;
 const ASKING_AGAIN = 2000;
 
@@ -122,7 +122,7 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     manager.pending_sendIM.file(request, wait, (late) => this.#end(context, userid, false, late));
     const take = continued(this, ({ qadPresenceSimple }: { qadPresenceSimple?: string }) => {
       const status = context.participantsStatus[userid];
-      // An answer without what the session server says is an old one.
+      // Without the session server's own text the answer only repeats a presence that was known before.
       if (!status || !qadPresenceSimple) return;
       status.imPresence = qadPresenceSimple.includes('offline') ? 'offline' : 'online';
       this.#end(context, userid);
@@ -198,7 +198,7 @@ function reachOf(
 function deliver(context: CConversationContext, message: Message, recipients: Recipients): void {
   const { id, manager, conversation, participantsStatus } = context;
   if (!conversation) return;
-  // Whoever stays in the call and out of reach gets one message, or is told of once.
+  // Somebody who is in the call and stays out of reach gets only one message, or the host hears of him only once.
   const isNews = (mark: Mark) => (userid: string) => !participantsStatus[userid]?.[mark];
   const offline = (recipients.offline ?? []).filter(isNews('imOfflineSentOnce'));
   const unreachable = (recipients.unreachable ?? []).filter(isNews('nonKVUserSentOnce'));

@@ -62,9 +62,9 @@ export function tellLoss(manager: CCommunicationManager, callId: string): () => 
 }
 
 interface Waiting<P> {
-  /** What is done in place of the step when the servers had to be asked. */
+  /** Runs in place of the step when the servers had to be asked. */
   readonly later?: (party?: P) => void;
-  /** Milliseconds after which it is done with the "PENDING" party. */
+  /** Milliseconds after which the step runs with the "PENDING" party, though the servers haven't answered yet. */
   readonly limit?: number;
 }
 

@@ -164,7 +164,7 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     askByRules(manager, numberToCall, refused, (number) => {
       manager.reopen(id);
-      // If he had given a call up here, it counts again: he takes whichever comes first.
+      // A call that he has given up in this conversation counts again: he takes that one or the new one, whichever comes first.
       manager.needConversationContext(id).callGivenUp = undefined;
       const own = recipient(ownParty(manager), number);
       call.makeCall([{ ...own, type, leader: false, enable_webrtc_compatibility: LANisUsed }]);

@@ -10,7 +10,7 @@ export function exchangeRequests(manager: CCommunicationManager) {
     const does = ({ callId }: { callId?: string }, _requestId?: string): void => {
       if (!callId) manager.refuse('MISSING_CALLID_PARAMETER', `${name}() called without callId!`);
       const answered = manager.answered('ZukCommunicationManagement');
-      // A recording changes nothing in the call itself.
+      // `unlessDone` goes by a change of the user's audio, which a recording doesn't bring.
       const told = name === 'overflowToVoiceMail' ? unlessDone(manager, callId, answered) : answered;
       manager.library.zukProtocol[name](needCallRef(manager, callId), told);
     };

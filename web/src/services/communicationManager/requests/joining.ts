@@ -30,7 +30,7 @@ const LONGEST_BREAK = 60_000;
  */
 export class Joining extends ManagerPart<CCommunicationManager> {
   readonly #registration = new RegistrationWait(this.manager);
-  /** The conference that waits until the softphone has become that device. */
+  /** The conference that waits until the softphone has become the device for its video. */
   #waiting: Join | undefined;
   /** The conference whose bridge was asked last to call him, and how to ask it again. */
   #asked: { readonly callId: string; readonly ask: () => void; readonly since: number } | undefined;
@@ -195,7 +195,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
     return others.some(({ MDWCallState }) => MDWCallState !== 'Idle');
   }
 
-  /** The server may not have heard that he comes. */
+  /** Goes on with a joining that a break has cut off: the server may not have heard that he comes. */
   #goOn(): void {
     const { manager } = this;
     const { confId, ...join } = manager.paramsForJoinConf;

@@ -22,8 +22,8 @@ interface Named {
 /** Muting people in a call, and dropping them. */
 export class LegControl extends ManagerPart<CCommunicationManager> {
   /**
-   * The user's own microphone, on the phone. A call has its session there, whatever else is given. A session alone counts for
-   * the call that it carries.
+   * Mutes the user's own microphone on the phone, or opens it. With a call id the softphone's session of that call counts,
+   * whatever session is given. A session without a call id stands for the call that it carries.
    */
   @operation({ names: ['callId', 'mute', 'sipSessionId', 'requestId'], called: true, logged: true })
   muteCall(callId: string | undefined, mute: boolean, sipSessionId?: string, _requestId?: string): void {

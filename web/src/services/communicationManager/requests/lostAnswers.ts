@@ -14,7 +14,7 @@ interface Called {
   /** The call into which he is to come. Without one it is any that begins now. */
   readonly callId: string | undefined;
   readonly earlierCalls: readonly string[];
-  /** The user ids and numbers of those who have been told of since. */
+  /** The user ids and numbers of those whom the session server has named in the call since. */
   readonly told: Set<string>;
 }
 
@@ -29,7 +29,7 @@ export class LostAnswers extends ManagerPart<CCommunicationManager> {
   /** The callback for a request to call somebody. Make it before the request leaves. */
   unlessCalled(callee: string, callId: string | undefined, failed: Failed): Finished {
     const { manager } = this;
-    // Without the session server nobody would tell.
+    // Without the session server nobody would tell who comes into the call.
     const isTold = manager.root.connectManager.isQadConnected();
     const called = { callee, callId, earlierCalls: Object.keys(manager.conversationContexts), told: new Set<string>() };
     this.#called.add(called);

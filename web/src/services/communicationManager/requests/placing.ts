@@ -18,7 +18,7 @@ export interface PlacedCall {
   readonly mediaType: MediaType;
   /** The call into which the party is to come. */
   readonly callId?: string;
-  /** The user had audio in that call when he asked. */
+  /** The user had audio in the call `callId` when he asked. */
   readonly hasAudio?: boolean;
   readonly requestId?: string;
   /** The host's windows. */
@@ -80,7 +80,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     this.createCall(remoteParty, 'mt_audio', callId, requestId);
   }
 
-  /** Here, too, the party comes with audio only. A conference bridge can be brought in as well. */
+  /** In spite of the name the party comes with audio only. A conference bridge can be brought in, too. */
   @operation({ names: ['remoteParty', 'callId', 'requestId'], called: true, logged: true })
   addOneVideoParticipantMore(remoteParty: RemoteParty, callId: string, requestId?: string): void {
     this.#needCall(callId, 'addOneVideoParticipantMore');
@@ -172,7 +172,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     return failDialing(this.manager, 'SIP_NOT_REGISTERED_COULD_BE_A_LINK_ISSUE');
   }
 
-  /** Chooses the road only now: finding the number may have taken a while. */
+  /** Chooses only now between the phone and another device: finding the number may have taken a while. */
   #place(callee: Callee | undefined, call: PlacedCall): void {
     const { manager } = this;
     // The user has hung up meanwhile.

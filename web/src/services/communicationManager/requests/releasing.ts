@@ -48,12 +48,12 @@ function canBeLeft({ root }: CCommunicationManager, callRef: string | undefined)
 }
 
 /**
- * Ends the softphone's own session behind a made-up one, which the exchange ends with the last of its calls: where it can't
- * hear of that, the user's microphone would stay open.
+ * Ends the softphone's own session behind a made-up one, if this is the last call that it carries. Mostly the exchange does
+ * that. Where the exchange can't hear that the user hangs up, his microphone would stay open.
  */
 function endHiddenSession(context: CConversationContext): void {
   const { manager, pyxCorrelation } = context;
-  // In any other mode the softphone's sessions have calls of their own.
+  // In any other mode each session of the softphone has a call of its own.
   const session = manager.isNomadic_sipModeCurrentlyUsed() && pyxCorrelation.realSIPSessionId;
   const others = Object.values(manager.conversationContexts).filter((other) => other !== context);
   if (session && !others.some((other) => ownSession(other) === session)) softphoneOf(manager)?.HangupCall(session);

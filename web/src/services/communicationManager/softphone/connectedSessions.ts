@@ -147,8 +147,8 @@ function showSession(manager: CCommunicationManager, event: SessionEvent, record
   const isNomadic = manager.isNomadic_sipModeCurrentlyUsed();
   if (isNomadic && Object.values(conversationContexts).some(({ audioFsm }) => audioFsm.current !== 'Idle')) return;
   if (record.switchOperation) {
-    // The softphone tells of the session again, with the call that moves here. Where the softphone is a PYX user's phone, the
-    // record stays: his call finds it.
+    // A call is moving to the phone: the softphone tells of the session again, with that call. Where the softphone is a PYX
+    // user's phone, the session's record stays, so that his call finds it.
     if (!me.isPyx || !pyxSoftphone(me.local)) delete sipContextsStorage[sipSessionId];
     return;
   }
