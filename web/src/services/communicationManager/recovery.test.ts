@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../dev/server';
-import type { Command } from '../../../../dev/server/sessionServer';
+import { type Command, line } from '../../../../dev/server/sessionServer';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
 import { startCalling } from '../../../../dev/testing/calling';
 import {
@@ -634,6 +634,17 @@ test('what he writes after a break waits for no question about what was written 
   const asked = session.commands.slice(before).filter((command) => isQuestion(command) || command.action === 'send_im');
   const names = asked.map(({ action, fields }) => fields['request'] ?? fields['output'] ?? action);
   expect(names).toEqual(['get_replay_id', 'send_im', 'get_replay_id', 'text']);
+});
+
+test('without the web services, too, what was written meanwhile is shown if somebody writes during the sign-in', async () => {
+  const { phone, session, chat, write, leave, texts } = await startAway();
+  phone.root.connectManager.disableZukConnectionMode();
+  leave();
+  write('Hello', AL);
+  write('Are you there?');
+  session.welcome(() => [line('AddIM', chat.id, '', BO, 'Bo', AL, 'Are you there?', false)]);
+  await seconds(60);
+  expect(texts()).toEqual(['IM Are you there?', 'IM Hello']);
 });
 
 test('the connection breaks again before the phone has got what was written, and somebody writes on', async () => {

@@ -34,7 +34,7 @@ export function addMissed(
   pair([...later].reverse(), messages.slice(before).reverse());
   // A message of the user's own may have crossed that last message on the way: the server then keeps them in the other order.
   const crossing = messages.slice(0, begin).filter(isOwn);
-  for (const im of kept.slice(0, end)) take(crossing, im);
+  for (const im of kept.slice(0, end).filter(isOwn)) take(crossing, im);
   pair(later, crossing);
   const missed = later.filter((im) => !known.has(im));
   if (missed.length) {

@@ -66,21 +66,27 @@ export class CIMSession extends CEventDispatcher<typeof EVENTS> {
       },
       { about: callid },
     );
-    hear(this, server, {
-      // Without a connection nobody would tell when they stop typing.
-      EndSession: () => {
-        const typing = [...this.#typing];
-        this.#typing.clear();
-        for (const [userid, from] of typing) this.dispatch('onUserTyping', [from, '0', userid]);
+    // These steps run first: once the sign-in has succeeded, others ask at once whether messages are missing.
+    hear(
+      this,
+      server,
+      {
+        // Without a connection nobody would tell when they stop typing.
+        EndSession: () => {
+          const typing = [...this.#typing];
+          this.#typing.clear();
+          for (const [userid, from] of typing) this.dispatch('onUserTyping', [from, '0', userid]);
+        },
+        Initialize: () => {
+          this.#before ??= this.IMs.length;
+        },
+        // A conversation that the server tells of between `Initialize` and this is older: people may have written in it before.
+        LoginSucceeded: () => {
+          this.#before ??= 0;
+        },
       },
-      Initialize: () => {
-        this.#before ??= this.IMs.length;
-      },
-      // A conversation that the server tells of between `Initialize` and this is older: people may have written in it before.
-      LoginSucceeded: () => {
-        this.#before ??= 0;
-      },
-    });
+      { priority: 1 },
+    );
   }
 
   get logCategory(): string {
