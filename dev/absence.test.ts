@@ -28,7 +28,7 @@ type Step = (office: Office) => unknown;
 
 const [AL, BO, CY, DEE] = ['al@example.com', 'bo@example.com', 'cy@example.com', 'dee@example.com'] as const;
 const HOUR = 3600;
-/** Their numbers begin with "5003". */
+/** Colleagues, whose numbers are "5003" and those that follow. */
 const OTHERS = ['dee', 'eve', 'fay', 'gus', 'hal', 'ida', 'jo', 'kim', 'liz'];
 
 // What people do

@@ -25,7 +25,7 @@ export interface RestQuestion {
   readonly login: string;
   readonly request: ServerRequest;
   readonly json: unknown;
-  /** What stands in the path for the operation's "*". */
+  /** The part of the path for which the operation's path has a "*" (see `rest`). */
   readonly id: string;
 }
 

@@ -110,7 +110,7 @@ export class Silence extends Undertaking {
 
 /**
  * Asks whether the server is there, for so many milliseconds. Nobody but the gate gets its credentials. A ping goes without
- * cookies, since a web view has connections of their own for that: six requests that hang don't hold it up.
+ * cookies: a web view opens other connections for such requests, so that six requests that hang don't hold it up.
  */
 export function ping(
   { server, public: gate }: Addresses,

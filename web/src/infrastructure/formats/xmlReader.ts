@@ -124,7 +124,7 @@ export const { find, text, flag, list, within, optional, first, firstText, attri
   (element) => element.localName,
 );
 
-/** The same readers for names as they are written, with their prefix: pushed events are read so. */
+/** The readers above for names as they are written, with their prefix: pushed events are read so. */
 export const asWritten = readersBy((element) => element.tagName);
 
 /** The one element that stands directly in the node; none when there are several. */

@@ -39,7 +39,7 @@ function announcesOthers<K extends GroupEvent>(
   };
 }
 
-/** Supervised users in JSON. The pipe's own events are read from XML. */
+/** Reads supervised users from JSON that a host hands over. The server itself pushes them as XML. */
 export function supervisedUpdatedJson(event: unknown): Announcement[] {
   const users = each('supervisedUsers', jsonGroups.supervisedUser)(event);
   return users.length ? [['onSupervisedUpdated', users]] : [];

@@ -4,7 +4,7 @@ import { operation } from '../operation';
 import { type CQORServer, hear } from '../server';
 
 const EVENTS = {
-  /** A search has ended. The source comes first only when the server has been searched. */
+  /** A search has ended. Its arguments begin with the source only when the server has been searched. */
   onSearchComplete: event<
     [source: string, text: string, userIds: string[]] | [text: string, userIds: readonly string[]]
   >(),

@@ -8,7 +8,7 @@ import type { PublicInfo } from './forms';
 
 /** Aborted is what has had no answer in its time, or is cleared away. */
 export type Reason = 'onreadystatechange' | 'error' | 'abort' | 'clearAllInProgress';
-/** An empty text, false and a reason after a failure. */
+/** Gets the answer of a request. After a failure it gets an empty text, false and the reason. */
 type Completion<A> = (answer: A | '', success: boolean, reason: Reason) => void;
 
 interface Request {

@@ -177,7 +177,7 @@ function xmlReaders({ text, flag, first, list, optional }: typeof asWritten, dec
 
 /** The readers of a profile and of a routing state in the web service's answers. Their names are escaped twice. */
 export const soapRouting = xmlReaders(unprefixed, decodeXml);
-/** The same readers for pushed events in XML. */
+/** The readers of a profile and of a routing state in pushed events that come as XML. */
 export const pushedRouting = xmlReaders(asWritten);
 
 const destinations = each(
@@ -213,7 +213,7 @@ const routes = {
   ),
 };
 
-/** The same readers for JSON, in answers and in pushed events. */
+/** The readers of a profile and of a routing state in JSON, in answers and in pushed events. */
 export const jsonRouting = {
   profile: jsonRecord<Profile>({
     id: member('id'),

@@ -15,7 +15,7 @@ interface Order {
 }
 
 const ORDERS: Readonly<Record<string, Order>> = {
-  /** A leader takes the user out of the communication, whose application he shares or views. */
+  /** A leader takes the user out of a communication in which he shares or views an application. */
   dropParticipant: {
     isAllowed({ sender }, conversation) {
       if (!conversation) return false;

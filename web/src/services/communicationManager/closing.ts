@@ -34,7 +34,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
       const callId = String(callid);
       this.reopen(callId);
       const messages = conversations.getCall(callId)?.getMyId('im');
-      // Otherwise he is in already.
+      // With messages that he isn't leaving he is in the meeting already.
       if (!messages || messages.isLeaving) this.#awaited.set(callId, { since: Date.now(), hasLeft: false });
     });
     const hearLeg = (callId: string, particId: string, id: string, type: string, ...pairs: string[]) => {

@@ -206,7 +206,7 @@ export const EVENTS = {
   onComMg_sipSessionConnected: event<[{ callId?: string; mediasStatus: MediasStatus; sipSessionId: string }]>(),
   /**
    * The softphone's session `sipSessionId` carries the call `callId`: what the host shows under either id is one communication.
-   * The session "-1" says that none carries the call any more, as does on a computer one that begins with "noValue_".
+   * The session "-1" says that no session carries the call now, as does on a computer one that begins with "noValue_".
    */
   onComMg_sipCallIdLinkage: event<[{ callId: string; sipSessionId: string }]>(),
   /** A session that no server call uses has ended. `onComMg_closeCommunication` follows, and is enough. */

@@ -234,7 +234,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   #align(context: CConversationContext, state: string | undefined): void {
     const { id, manager, audioFsm } = context;
-    // Each event counts in the other state only.
+    // Each of the two events changes something only where the audio is in the other state.
     if (state === 'HELD') audioFsm.ev_putOnHold();
     if (state === 'ACTIVE') audioFsm.ev_retrieve();
     // The host may show another state, of which only the softphone has told.

@@ -78,7 +78,7 @@ export class Logout {
       const isTold = this.#state !== 'asked';
       clearTimeout(this.#watchdog);
       this.#state = 'none';
-      // Whoever hears of it may log out again.
+      // Whoever hears that the user is logged out may log out again.
       if (!isTold) this.#tell(LOGGED_OUT);
     });
   }

@@ -33,7 +33,9 @@ const EVENTS = {
   onContactListMgr_contactListUpdated: event<[Told]>(),
   /** Answers `getContactLists`. */
   onContactListMgr_contactListsUpdated: event<[{ contactList: (Numbers & { name: string })[]; requestId?: string }]>(),
+  /** The first change of the white list that the server tells since the start. The host may know the list already. */
   onContactListMgr_whiteListCreated: event<[Told]>(),
+  /** The first change of a list that the server tells since the start. The host may know the list already. */
   onContactListMgr_contactListCreated: event<[Told]>(),
   /** The server has accepted a change. What has become of the list follows with an event of its own. */
   onContactListMgr_operationSuccess: event<[{ operation: 'setContactList' | 'removeContactList' }]>(),

@@ -23,7 +23,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     this.#holders.clear();
   }
 
-  /** Learns from records whose the numbers in them are. To be called before items are made of the records. */
+  /** Learns from records to whom the numbers in them belong. To be called before items are made of the records. */
   learnHolders(records: readonly HistorySource[]): void {
     const news = new Map<string, string>();
     for (const record of records) {

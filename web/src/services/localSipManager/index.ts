@@ -28,7 +28,7 @@ const EVENTS = {
    * comes from the store, since the servers can't tell it.
    */
   onLocalSipMgr_SIPConfigurationLoaded: event<[SipConfig]>(),
-  /** The same account on a phone, where `onLocalSipMgr_SIPConfigurationLoaded` doesn't bring it: a phone's host follows both. */
+  /** The softphone's account on a phone, unless `onLocalSipMgr_SIPConfigurationLoaded` brings it: a phone's host follows both. */
   onLocalSipMgr_SIPConfigurationLoadedMobileAndroid: event<[SipConfig]>(),
   /** The file from which `…_SIPConfigurationLoadedMobileAndroid` was made, for hosts that read it themselves. */
   onLocalSipMgr_DeviceManagementIphoneLoaded: event<[xml: string]>(),

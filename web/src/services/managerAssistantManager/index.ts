@@ -46,7 +46,7 @@ const EVENTS = {
   onManagerAssistantMgr_managerAdded: event<[{ manager?: ParticipantJson }]>(),
   /** He no longer works for a manager. The whole list follows. */
   onManagerAssistantMgr_managerDeleted: event<[{ manager?: ParticipantJson }]>(),
-  /** All assistants of a manager, at the same moments, and as the answer to `getAssistants`. */
+  /** All assistants of a manager: after each connection, when one comes or goes, and as the answer to `getAssistants`. */
   onManagerAssistantMgr_assistantsListUpdated:
     event<[{ assistants?: People; manager?: ParticipantJson; requestId?: string }]>(),
   /** He has another assistant. In spite of its name the member holds one person. The whole list follows. */

@@ -29,7 +29,7 @@ interface SystemInformation {
 
 /** Whether the user may use voicemail. */
 interface Rights {
-  /** Nothing while a server that keeps rights hasn't told this one. */
+  /** Missing while a server that keeps the users' rights hasn't told this one. */
   authorized?: boolean;
   /** The number of his voicemail, where the server keeps no rights. */
   voicemail?: string;
@@ -75,8 +75,11 @@ const EVENTS = {
   onMessagingMgr_deleteAllMessages: answer<object>(),
   /** Answers `playMessage` and `playMessageWithParams`. */
   onMessagingMgr_playResponse: answer<{ messageId: string; positionPlay: string }>(),
+  /** Answers `pauseMessage`. */
   onMessagingMgr_pauseResponse: answer<{ positionPause: string }>(),
+  /** Answers `stopMessage`. */
   onMessagingMgr_stopResponse: answer<{ stopResponse: MediaSession }>(),
+  /** Answers `hangupMessage`. */
   onMessagingMgr_hangupResponse: answer<{ hangupResponse: MediaSession }>(),
   /** Answers `getMessageUrl`: where the message can be heard, or why it can't. */
   onMessagingMgr_urlResponse: answer<{ messageId: string; urls?: string[]; error?: ServiceError }>(),

@@ -31,9 +31,10 @@ const EVENTS = {
   onNativeInterface_networkChange: event(),
   /** A contact of the phone's address book has changed. This is only logged. */
   onNativeInterface_nativeContactChange: event<[{ contactId: string | number }]>(),
-  /** On front ends whose host opens the event pipe: it is being opened. The next two tell that it broke, and what it brings. */
+  /** The event pipe is being opened. This event and the next two are for front ends whose host opens the pipe itself. */
   onNativeInterface_QadEventPipeOpenInProgress: event(),
   onNativeInterface_QadEventPipeSocketIsBroken: event(),
+  /** The event pipe has brought this text. */
   onNativeInterface_QadEventPipeNewEvents: event<[text: string]>(),
   /** The mini user agent has started, stopped or failed. */
   onNativeInterface_miniUA_started: event<MiniUserAgentEvent>(),

@@ -88,7 +88,7 @@ test.each<[string, ConstructorParameters<typeof Company>[0]]>([
   company.reachable = true;
   await seconds(60);
   expect(told()).toEqual(['getGroupResponse group (al:SUPERVISOR bo:SUPERVISED cy:SUPERVISED)']);
-  // Nobody was let go in between.
+  // No member's presence was given up in between.
   expect(followed().filter((presence) => !presence.endsWith('900'))).toEqual([]);
 });
 

@@ -48,9 +48,9 @@ export function addMissed(
 }
 
 /**
- * Adds messages that the server hasn't got to `ordered`, those that it has, in its order. What was written until the break
- * was lost with it, and stays behind the message before it. What came since may be newer than the server's answer, and stays
- * in front of the message after it.
+ * Adds to `ordered`, the messages that the server keeps, those that it lacks. Those from before the break (`until`) got lost
+ * in it: each goes behind the message that came before it. Those that have come since may be newer than the server's answer:
+ * each goes in front of the message that came after it.
  */
 function addUnknown(ordered: CIM[], until: readonly CIM[], since: readonly CIM[]): void {
   const add = (im: CIM, place: number) => {

@@ -87,7 +87,7 @@ export class CUserPhones extends CEventDispatcher<typeof EVENTS> {
     return this.get(this.regPhoneId);
   }
 
-  /** Asks the server, which then tells what has changed. A phone without an id is new to it. */
+  /** Asks the server to change a phone, and it then tells what has changed. A phone without an id is new to the server. */
   modify(phone: CPhoneNumber, register = false): void {
     const request = register ? 'register' : phone.id ? 'modify' : 'add';
     this.#ask({ request, id: phone.id ?? '', phone: phone.phone ?? '', label: phone.label ?? '' });

@@ -224,7 +224,7 @@ function beCalled(context: CConversationContext, { creator, zuk_dynCapabilities 
     else audioFsm.ev_incomingRing(creator, hasSipStack);
     return;
   }
-  // The server hasn't said yet what he can do with the call. Where it rings already, he needn't wait.
+  // The server hasn't told yet what the user can do with the call. Where it rings on his main device already, the host is told.
   if (!hasSipStack && ringsOnMainDevice(context)) audioFsm.ev_incomingRing(creator, false);
   if (!sipSessionId) return;
   const record = manager.getSipContext(sipSessionId);

@@ -81,7 +81,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const { mainDevice } = manager.me.local;
     if (!mainDevice || context.mapOfDevicesStates[mainDevice] !== 'RINGING_INCOMING') return false;
-    // This comes first, since it also notes that the line stands.
+    // The line is looked at in any case, since that also notes that it stands.
     const isLineOpen = this.#noteNomadicLine(context, mainDevice);
     if (!this.#isFree(context, mainDevice, '(PYX mode) on DeskPhone device', isStuck)) return false;
     return isLineOpen || !!manager.root.startedManager('routingManager')?.isDeskPhoneRoutingModeSelected();
@@ -166,7 +166,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
     );
   }
 
-  /** The other one of two who exchange messages, where the user has begun it. */
+  /** The other one of two who write to each other, if the user has begun that. */
   #partnerInOwnMessages(call: CCall): CParticipant | undefined {
     const { library, me } = this.manager;
     const [partner, ...more] = library.conversations.getConversation(call.id)?.getOtherMembers() ?? [];

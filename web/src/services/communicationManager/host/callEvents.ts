@@ -111,7 +111,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     this.send_onComMg_sipCallIdLinkage(callId);
     const context = manager.needConversationContext(callId);
-    // The server tells how the call goes on before it can hear that the user has left it.
+    // The user has hung up while the server couldn't hear of it: what it still tells of the call is over for the host.
     if (callState !== 'Idle' && isHungUp(context)) return;
     takeConnectedLine(context);
     if (!context.callMediaAlreadyOpened) {

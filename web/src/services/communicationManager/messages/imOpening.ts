@@ -48,7 +48,7 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
     const conversation = known ?? conversations.add(callid);
     const { id } = conversation;
     const context = manager.needConversationContext(id);
-    // He may have closed the messages a moment ago. Otherwise he would leave them as soon as his viewing there has ended.
+    // If he has just closed the messages, he is to leave them once he stops viewing an application there. Now he stays.
     context.IMLegToReleaseWhenThisViewerLegIsReleased = -1;
     manager.send_onComMg_IMSessionCreated(id, requestId);
     if (known) this.#show(context, known);

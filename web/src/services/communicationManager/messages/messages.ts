@@ -130,7 +130,7 @@ const WITH_MESSAGES: Partial<Record<CapabilityFlag, boolean | undefined>> = {
   ableToDrop: true,
   ableToMuteParticipant: true,
   ableToUnMuteParticipant: true,
-  // Nothing is said of these.
+  // Of these flags the host is told nothing.
   ableToMakeIMEscalation: undefined,
   ableToStartRecord: undefined,
   ableToStopRecord: undefined,

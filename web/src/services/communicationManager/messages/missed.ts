@@ -24,7 +24,7 @@ export function tellMissed(context: CConversationContext, replayId: string): voi
   const { id, manager } = context;
   const { server } = manager.library;
   const take = continued(manager, (kept: readonly CIM[] = [], failed: boolean) => {
-    // The last one's time is missing where the text breaks off.
+    // Where the server's text breaks off, the last message has no time.
     if (failed || !kept.at(-1)?.time) return;
     // The user may have left meanwhile.
     if (manager.getConversationContext(id) !== context || !mayLackMessages(context)) return;

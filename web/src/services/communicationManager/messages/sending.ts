@@ -21,7 +21,7 @@ import { findMember, takeAddress, transportOf } from '../parties';
 const ASKING = 7000;
 const ASKING_AGAIN = 2000;
 
-/** One record for everybody who gets it: the host is shown it once. */
+/** Everybody who gets a message gets the same record, by which the host is shown it only once. */
 interface Message {
   readonly requestId: string;
   readonly im: CIM;
@@ -131,7 +131,7 @@ export class Sending extends ManagerPart<CCommunicationManager> {
     manager.root.participantManager.getCollaborationPresence({ userid }, requestId, take);
   }
 
-  /** Sends somebody all that has waited for him. Unless he is known to be there, his last presence tells. */
+  /** Sends somebody all that has waited for him. Unless `isKnown` says that he is there, his last presence decides how. */
   #end(context: CConversationContext, userid: string, isKnown = false, ...late: readonly PendingMessage[]): void {
     const { pending_sendIM, getConversationContext } = this.manager;
     const others = pending_sendIM

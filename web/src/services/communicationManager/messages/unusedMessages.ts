@@ -11,7 +11,7 @@ export function closeUnusedMessages(context: CConversationContext, delay: number
   manager.later(delay, 'closeIMSession', () => {
     const now = manager.getConversationContext(id);
     if (!now?.closesMessages || !hasUnusedMessages(now) || manager.isJoining(id)) return;
-    // The next call closes them, where he has called again already.
+    // Where he has called again already, the messages are closed after that call.
     if (now.audioFsm.current === 'Idle' || manager.isClosing(id)) manager.closeMessages(id);
   });
   return true;

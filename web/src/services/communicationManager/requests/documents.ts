@@ -17,7 +17,7 @@ interface NewDocuments {
   readonly options?: UploadOptions;
 }
 
-/** Records of documents do as well. One text may hold several ids, with ";" between them. */
+/** The ids of documents, or their records. One text may hold several ids, with ";" between them. */
 type DocumentIds = string | readonly (string | Pick<CDocument, 'id'>)[];
 
 /** The operations whose outcome the host waits for, as their failures name them. */
@@ -34,7 +34,7 @@ export function showDocuments(manager: CCommunicationManager, { id, documents }:
   }
 }
 
-/** The documents of a communication. What becomes of them at the server is told by `conversations.ts`, as for everybody. */
+/** The host's requests for the documents of a communication. `conversations.ts` tells what becomes of these, whoever asked. */
 export class Documents extends ManagerPart<CCommunicationManager> {
   override operationFailed(failure: Failure): void {
     super.operationFailed(failure);
@@ -80,7 +80,7 @@ export class Documents extends ManagerPart<CCommunicationManager> {
     return manager.refuse(label, comment);
   }
 
-  /** All files have their result. */
+  /** Tells the host how an upload has ended, once each file has its result. */
   readonly #uploadFilesIntoCommunication = guard(
     this,
     'uploadFilesIntoCommunication',

@@ -13,7 +13,7 @@ import { tellLoss } from './commonSteps';
 /** Milliseconds between two looks at a call that is being set up. */
 const NEXT_LOOK = 3000;
 
-/** One of the two is enough. */
+/** Somebody in a call. His user id or his number is enough. */
 interface Named {
   readonly userid?: string;
   readonly phoneNumber?: string;
@@ -87,7 +87,7 @@ export class LegControl extends ManagerPart<CCommunicationManager> {
     const look = continued(this, (calls?: readonly TelephonicCall[]) => {
       const call = calls?.find(({ callRef }) => callRef === callRefToSupervise);
       const isTalking = call?.legs.some(({ media, state }) => media === 'AUDIO' && state === 'ACTIVE');
-      // Without an answer nobody knows.
+      // Without an answer nobody knows whether the call goes on.
       if (!calls || (call && !isTalking)) lookAgain();
       else manager.announce('onComMg_closeCommunication', [{ callId: callRefToSupervise, nbParticipantsLess: 0 }]);
     });

@@ -31,7 +31,7 @@ export class PickingUp extends ManagerPart<CCommunicationManager> {
     }
     const block = blockOf(manager, target);
     if (block) failDialing(manager, block);
-    // The softphone of his computer may be his phone itself.
+    // The device may be the softphone of the user's computer, where that is his main device.
     const isOnComputer = () => target === local.mainDevice && manager.isQUIBEL_ModeCurrentlyUsed();
     const failed = (error: ServiceError) => {
       // A lost answer shows late: by then the softphone may be waiting for another call.

@@ -10,7 +10,7 @@ import { failDialing, whenKnown } from './commonSteps';
 /** Whom the user wants to call, as the host names him. */
 export interface RemoteParty {
   readonly target?: 'NUMBER_TO_CALL' | 'PART_MAIN_PHONE' | 'PART_COMPANY_MOBILE' | (string & {});
-  /** However it is written, or a SIP address. */
+  /** A number, however it is written, or a SIP address. */
   readonly numberToCall?: string;
   readonly participant?: ParticipantJson;
   /** What the host calls him itself: it goes before what the participant says. */

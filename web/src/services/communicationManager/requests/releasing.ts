@@ -38,7 +38,7 @@ export function showEnd(context: CConversationContext): void {
     return;
   }
   manager.sendOnCloseCommunicationEvent(id, 0);
-  // Until the server has heard of it, it tells of a call that the host takes to be over.
+  // Until the server has heard that the user hung up, it tells of a call that is over for the host.
   context.MDWCallState = 'Idle';
 }
 

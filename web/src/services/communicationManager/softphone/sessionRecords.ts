@@ -32,8 +32,8 @@ export function openRecord(
 ): CLocalSIPConversationContext {
   if (!sessionId) throw new Error('The softphone tells of a session without its id');
   const record = new CLocalSIPConversationContext(sessionId, callUUID, state);
-  // The session brings another call than those in which the user talks, unless one of them waits for a session, or moves here,
-  // as one on his mobile may.
+  // A new session can't carry a call in which the user talks already, unless that call waits for its session or may be moving
+  // to the phone, as one on his mobile may.
   const hasMoved = !!oldSessionId || !!switchOperation || state === 'SIP_Connected';
   const { mainDevice } = manager.me.local;
   for (const call of Object.values(manager.conversationContexts)) {

@@ -101,7 +101,7 @@ class Search {
     this.#ended = ended;
   }
 
-  /** Leaves it to another search, with all who wait. */
+  /** Ends this search, and gives those who wait for it: another search goes on for them. */
   giveUp(): Found[] {
     this.#isOver = true;
     return this.waiting.splice(0);

@@ -81,7 +81,7 @@ function anonymousOf(manager: CParticipantManager): CParticipant {
   return participant;
 }
 
-/** What the text is, or at once the party where a SIP address is all that names it. */
+/** Gives what kind of name the text is, or the party itself where a SIP address from elsewhere is all that names it. */
 function identify(
   manager: CParticipantManager,
   ident: string,
