@@ -39,7 +39,7 @@ const EVENTS = {
   onPresentationMgr_presentationStopped: event<[callId: string]>(),
   /** Who controls the presentation now. `presenter` is empty until the server has named somebody. */
   onPresentationMgr_presenterChanged: event<[{ callId: string; amIPresenter: boolean; presenter: string }]>(),
-  /** Among the drawings is a record of the type "init", which shows nothing. It comes as a member's client has sent it. */
+  /** Among the drawings has come a record of the type "init". Unlike the next events this one names no page. */
   onPresentationMgr_annotationInit: event<[Drawing]>(),
   onPresentationMgr_annotationAdded: event<[OnPage]>(),
   onPresentationMgr_annotationRemoved: event<[OnPage]>(),
