@@ -174,7 +174,7 @@ export class CallingUser {
       return state === 'ACTIVE' && deviceId === phone?.id && session ? { id: conversation.id, session } : [];
     });
     return calls.flatMap(({ id, session }) => {
-      // The calls of a desk phone have one microphone. Others may bring him back into one while he talks in another.
+      // The calls of a desk phone share one microphone. He is in two at once when the other party of a held one takes him back.
       const isShared = calls.some((other) => other.id !== id && other.session === session);
       if (isShared || this.shown.get(id) !== 'Conversation') return [];
       const isMuted = softphone.muted.has(session);
@@ -190,12 +190,13 @@ export class CallingUser {
     const own = [...conversations.all.values()].flatMap((conversation) => {
       const leg = conversation.legOf(people.userIdOf(this.#login), 'audio');
       if (!leg) return [];
-      // Whoever is sent on by others goes on talking to the host while it rings there.
+      // Whoever is transferred counts as connected while the next phone rings: his host goes on showing what it has shown.
       const known = leg.isSentOn ? this.shown.get(conversation.id) : undefined;
-      // A conference calls him because he wants it to, as far as he knows.
+      // A leg that he has made himself rings because a conference calls him, which he has asked for: it shows as his own call.
       const isRinging = leg.state === 'RINGING_INCOMING';
       const isWanted = isRinging && leg.creator === leg.userid && !this.#closed.has(conversation.id);
-      // What rings on his other devices only needs no notice, unless he answers there from here. A PYX user has sent it there.
+      // A call that rings only on his other devices needs no notice, unless he answers those from this phone.
+      // A PYX user has sent the call there himself.
       const isAnsweredHere = manager.isRCCActivated && !manager.me.isPyx;
       const isHidden = isRinging && !isWanted && leg.deviceId !== phone?.id && !isAnsweredHere;
       if (isHidden && !this.notices.some(({ callId }) => callId === conversation.id)) return [];

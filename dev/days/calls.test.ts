@@ -39,7 +39,7 @@ async function live(seed: number, starting = startCalling()): Promise<Day> {
   const numbers = ['5001', '5002', '5003', '77', '+49301234567'];
   const al = new CallingUser({ login: 'al', phone, numbers }, decide, note);
   const { problems } = al;
-  // His microphone has dice of its own: without it the known days would go otherwise.
+  // The microphone has dice of its own, so that using it changes nothing else about a day.
   const hand = dice(seed + 0.5);
 
   // What others do

@@ -15,7 +15,7 @@ import { Screen } from './screen';
 import { type Deed, type Dice, dice, readAll, Weather } from './weather';
 
 export const COLLEAGUES = ['al', 'bo', 'cy'];
-/** Whom the hosts listen to, beside the communications. */
+/** The managers whose events the hosts hear, beside the communication manager. */
 export const FOLLOWED = [
   'participantManager',
   'meetingManager',
@@ -150,7 +150,7 @@ function deedsOf(login: string, { root, company, manager }: Calling, { pick, cha
   return deeds.map(([weight, name, act]) => [weight, `${login} ${name}`, act]);
 }
 
-/** The phone's native part takes the pictures of what is shared, until it is told to stop. */
+/** Stands in for the phone's native part, which sends the pictures of a shared screen: the leg ends when it is told to stop. */
 function shareScreens({ host, company }: Calling): void {
   const call = host.call.bind(host);
   host.call = (...given) => {
@@ -165,7 +165,7 @@ function shareScreens({ host, company }: Calling): void {
   };
 }
 
-/** How somebody's connection can be. */
+/** What can happen to somebody's connection. */
 function moodsOf(login: string, { root, company }: Calling, weather: Weather, { pick }: Dice): Deed[] {
   const { connectManager } = root;
   const signIn = () => connectManager.login(login, passwordOf(login), false, undefined, PRIVATE);

@@ -16,8 +16,8 @@ import { type Day, type Deed, type Dice, diary, dice, testDays } from './weather
  *     CHAOS=1-100 npx vitest run dev/days/meetings.test.ts
  */
 /**
- * Two come in at once, the owner comes back, whoever shares his screen hangs up, during a break too, somebody begins a
- * lecture who thinks better of talking, and people write while the others' pipes are broken.
+ * Days on which two come in at once, the owner comes back, whoever shares his screen hangs up, during a break too, somebody
+ * begins a lecture who thinks better of talking, and people write while the others' pipes are broken.
  */
 const KNOWN = [4, 14, 34, 216, 1440, 1897, 2989];
 
@@ -55,7 +55,7 @@ async function live(seed: number): Promise<Day> {
       phone.root.connectManager.checkNetworkConnection();
     }
     await seconds(60);
-    // Whoever has been sent away while he came in is asked whether he still wants to.
+    // The conference's call may still ring at somebody who was sent away while he came in: he answers.
     for (const { calls, phone } of colleagues) {
       for (const { callId, sipSessionId } of calls.notices) phone.manager.answerCall(callId, sipSessionId);
     }

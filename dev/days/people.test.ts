@@ -39,7 +39,7 @@ async function live(seed: number, { hasFailingDirectory = false, areMoving = fal
 
   /** Questions without an answer yet. */
   const waiting = new Set<string>();
-  /** Looks for somebody. Who is there at once needs no answer. */
+  /** Looks for somebody. Unless he is known at once, an answer has to come later. */
   function look(who: object, from: (found: () => void) => object | undefined): void {
     const question = `${JSON.stringify(who)} at ${Date.now()}`;
     let isAnswered = false;
@@ -117,7 +117,7 @@ async function live(seed: number, { hasFailingDirectory = false, areMoving = fal
   if (areMoving) {
     for (const { email } of company.people.values()) people.getZUKParticipant(email, 'userid');
     await seconds(60);
-    // The phone is started again.
+    // Signing in as somebody else and back again makes the phone forget what it knew of people.
     for (const user of ['cy', 'al']) {
       connectManager.logout();
       await logIn(root, user);
@@ -134,7 +134,7 @@ async function live(seed: number, { hasFailingDirectory = false, areMoving = fal
   for (const login of ['bo', 'cy', 'dee']) {
     const found = [login, company.people.get(login)?.officePhone || login, `${login}@example.com`].flatMap((name) => {
       const { type, userid } = people.party(name) ?? {};
-      // While the directory fails a new favourite is but his number.
+      // Of a favourite who was added while the directory failed only the number is known.
       return type === 'SPEED_DIAL' ? [] : userid;
     });
     if (new Set(found).size > 1) problems.push(`${login} is ${found.join()}`);

@@ -55,7 +55,7 @@ async function live(seed: number, isOnTrain = false): Promise<Day> {
         for (const id of [...choices.keys()]) if (text.includes(`"${id}"`)) choices.delete(id);
       }
     }
-    // Of a change that brings nothing new the host only hears the state, and a failure to read it bears no id.
+    // A change that brings nothing new ends with the state alone. When that can't be read, the error names no request.
     if (name === 'onRoutingMgr_GetRoutingStateError') {
       open.clear();
       shown = undefined;
@@ -83,7 +83,7 @@ async function live(seed: number, isOnTrain = false): Promise<Day> {
     forwards.set(id, isOn);
     routing.setRoutes(undefined, { destination: [place('VOICEMAIL', '', isOn)] }, undefined, id);
   };
-  /** A number that the server has to convert first. */
+  /** He types a number, which the server has to convert before his calls can ring there. */
   const typeNumber = () => {
     const id = requestId();
     const route = routeTo('OTHER');
@@ -96,7 +96,7 @@ async function live(seed: number, isOnTrain = false): Promise<Day> {
   };
   const ringTogether = () => routing.setRoutes(undefined, undefined, undefined, requestId(), undefined, chance(0.5));
   const changeElsewhere = () => {
-    // Away from the desks calls come to no other phone without the computer.
+    // Where desks are shared, calls ring at home only with the mini user agent of his computer, which another phone can't start.
     const presentationRoute = [routeTo(isSharing ? 'OFFICE' : pick('OFFICE', 'HOME'))];
     company.routing.act('al', 'setRoutes', { presentationRoute });
   };
@@ -140,7 +140,7 @@ async function live(seed: number, isOnTrain = false): Promise<Day> {
     root.connectManager.logout();
     await logIn(root);
   }
-  // The host asks again where it has heard that they can't be read.
+  // The host has heard that the routes can't be read, and asks again.
   if (shown === undefined) routing.getRoutingState();
   await seconds(1200);
 

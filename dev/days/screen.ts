@@ -66,7 +66,7 @@ interface Told {
 /** The servers know somebody outside by his number only, in any of its forms. */
 const idOf = ({ userid = '', canonicalNumber, phoneNumber }: Party = {}) =>
   (userid.includes('@') ? userid : canonicalNumber || phoneNumber || userid) || 'nobody';
-/** In an order that doesn't change when somebody becomes known. */
+/** People are sorted by number, which stays when somebody's user id becomes known. */
 const keyOf = ({ phoneNumber, userid }: Party) => String(phoneNumber || userid);
 const namesOf = (parties: readonly Party[]) =>
   [...parties]
@@ -84,7 +84,7 @@ const placesOf = (routes: readonly Route[] = []) =>
  */
 export class Screen {
   readonly #lines = new Map<string, string>();
-  /** Whose number it is, for lines that have come before it was known. */
+  /** User ids by number, for lines that were shown before it was known whose number it is. */
   readonly #owners = new Map<string, string>();
 
   constructor(phone: SignedIn) {

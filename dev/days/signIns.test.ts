@@ -130,7 +130,7 @@ async function live(seed: number): Promise<Day> {
     const hasSession = zukConnectionState === 'loggedin' && sessions() === wish.user;
     return isTold && (hasSession || !zuk) && isLoggedInQad === qad && pipes() === (qad ? wish.user : '');
   }
-  /** Some failures are left to the host. */
+  /** Whether he needn't be connected: after some failures it is up to the host to log in again. */
   function isExcused(): boolean {
     const told = heard.slice(wish.since);
     const success = told.map(isSuccess).lastIndexOf(true);
@@ -171,7 +171,7 @@ async function live(seed: number): Promise<Day> {
     company.unreachable.clear();
     company.swallowing.clear();
     const address = pick(undefined, PRIVATE, PUBLIC);
-    // Outside, the company's own address refuses what it is sent. On one day in three it swallows that.
+    // Outside, the company's own address refuses all requests. On one day in three it swallows them.
     const isSwallowed = address === PRIVATE && seed % 3 === 0;
     if (address) company[isSwallowed ? 'swallowing' : 'unreachable'].add(address);
   }

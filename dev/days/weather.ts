@@ -21,7 +21,7 @@ export function dice(seed: number) {
     pick,
     upTo,
     chance: (share: number) => random() < share,
-    /** Lets one of these happen. */
+    /** Lets one of the deeds happen. */
     happen(deeds: readonly Deed[], note: (text: string) => void) {
       let rest = upTo(deeds.reduce((sum, [weight]) => sum + weight, 0));
       for (const [weight, name, act] of deeds) {
@@ -52,7 +52,7 @@ export function diary() {
 
 /** Passwords, the gate's too, and the ids of the web services' sessions. */
 const SECRET = /geheim|sip-secret|fws-\d|["=:>]in!|b3V0c2lkZTppbiE/;
-/** What fails in the middleware itself. What the servers have spoilt is logged in such words, too. */
+/** Faults of the middleware itself. The three functions named here log answers that the servers have spoilt in such words. */
 const FAULT =
   /error calling cb|CATCH(?! ERROR in (?:CNetwork::openSI|CQORSettings::refreshStatic|ZUKCore::onFwkInfos))/;
 
@@ -131,7 +131,7 @@ export class Weather {
     for (const pipe of [...this.pipes.keys()]) pipe.cut();
   }
 
-  /** No pipe says anything more. */
+  /** The open pipes say nothing more. */
   silencePipes(): void {
     for (const pipe of this.pipes.values()) pipe.isSilent = true;
   }
@@ -168,7 +168,7 @@ export class Weather {
     this.#network.swallowing.clear();
   }
 
-  /** What one connection brings comes in its order. */
+  /** Delays what a connection brings, and keeps its order. */
   #slowDown(reply: Reply): Reply {
     let last = 0;
     const late = (step: () => void) => {

@@ -36,7 +36,7 @@ async function live(seed: number): Promise<Day> {
   vi.spyOn(Math, 'random').mockImplementation(random);
 
   const wrongMessages = followMessages(company, colleagues);
-  // Whatever a new sign-in brings has been counted then.
+  // The first count is to hold whatever a new sign-in brings, since everybody signs in anew during the week.
   for (const { login, phone } of colleagues) {
     phone.root.connectManager.logout();
     await seconds(5);
@@ -74,7 +74,7 @@ async function live(seed: number): Promise<Day> {
     }
     await seconds(600);
     for (const { calls } of colleagues) problems.push(...calls.compare());
-    // What the server has failed to say is asked for again after the next break.
+    // Messages that a phone couldn't read from the text history are asked for again after the next break.
     if (wrongMessages().length) {
       for (const { weather } of colleagues) weather.breakPipes();
       await seconds(120);
@@ -110,15 +110,15 @@ async function live(seed: number): Promise<Day> {
 }
 
 /**
- * The history, voice messages, people, meetings with their documents, each of which has an undertaking, and the past
- * sessions; and what is made at its first use.
+ * What may become more: the history, voice messages, people, meetings with their documents, each of which has an
+ * undertaking, past sessions, and what is made at its first use.
  */
 const KEPT =
   /^(C(HistoryItem|MessagingManager\.voiceMessages|CommunicationsLog|Conference|Document|QORServer\.#|NetDebug|User|Participant|NativeUser|Presence))|^C(QOR|SipXABParser)\.|^Undertaking$/;
 
 const OF_DOCUMENTS = /Document|UpdatePresentation|UpdateAnnotation/;
 
-/** Timers while nothing happens, and subscriptions by event. */
+/** Counts the timers that run while nothing happens, and each phone's subscriptions by event. */
 async function countAll(colleagues: readonly Colleague[]): Promise<Map<string, number>> {
   await seconds(HOUR);
   const timers: number[] = [];
@@ -141,7 +141,7 @@ async function countAll(colleagues: readonly Colleague[]): Promise<Map<string, n
 /** What the phone shows otherwise than a new one does. */
 async function compareWithNew({ login, phone, screen }: Colleague, company: Company): Promise<string[]> {
   const newPhone = await startSignedIn(...FOLLOWED, 'communicationManager', { company, login });
-  // Hosts ask by themselves what the others do at the phone.
+  // It is for the host to ask what the members of a group do at their phones.
   for (const { root } of [phone, newPhone]) {
     root.startedManager('supervisionManager')?.refreshSupervised({ groupId: 'g1' });
   }
@@ -151,17 +151,17 @@ async function compareWithNew({ login, phone, screen }: Colleague, company: Comp
   const own = company.people.userIdOf(login);
   const ownMeetings = company.conferences.all.filter(({ owner }) => owner === own);
   const isLeftOut = (lines: typeof old, name: string) =>
-    // A new phone also shows messages that he has left, where they are his own.
+    // A new phone also shows a conversation of his own that he has left.
     (name.startsWith('in ') && !lines.has(name.replace(/^(in \S+ ).*/, `$1${own}`))) ||
-    // Of what he has written he hears whether it has gone out.
+    // Of his own messages the host has also heard those that never went out.
     name.endsWith(`" of ${own}`) ||
-    // Of the documents of his own meetings a phone hears only as they come.
+    // Documents of his own meetings are told as they are added, and not again at a sign-in.
     ownMeetings.some(({ id }) => name.startsWith(`meeting ${id} document`));
   const read = (lines: typeof old, name: string) => (isLeftOut(lines, name) ? undefined : lines.get(name));
   const { conferenceById } = phone.manager.library.conferences;
   return [...new Set([...old.keys(), ...fresh.keys()])].flatMap((name) => {
     const [shown, known] = [read(old, name), read(fresh, name)];
-    // What is over stays, though it has been deleted during a break.
+    // A past meeting stays on the phone, though it was deleted during a break.
     const isPast = known === undefined && conferenceById[name.replace('meeting ', '')]?.time.isExpired();
     return shown === known || isPast ? [] : `${login} sees ${name}: ${shown}, and on a new phone ${known}`;
   });
