@@ -253,6 +253,59 @@ test.each([
   },
 );
 
+test.each<[string, (phone: SignedIn, ring: () => Promise<void>, hangUp: () => void) => Promise<string[]>]>([
+  [
+    'connection breaks before it rings',
+    (phone, ring, hangUp) =>
+      breakOff(phone, async () => {
+        await ring();
+        hangUp();
+      }),
+  ],
+  [
+    'connection breaks while it rings',
+    async (phone, ring, hangUp) => {
+      await ring();
+      return breakOff(phone, hangUp);
+    },
+  ],
+  [
+    'connection breaks as he hangs up',
+    async (phone, ring, hangUp) => {
+      await ring();
+      return breakOff(phone, undefined, hangUp);
+    },
+  ],
+  [
+    'event pipe falls silent before it rings',
+    async (phone, ring, hangUp) => {
+      Object.assign(phone.company.session.pipe ?? {}, { write: () => true });
+      await ring();
+      return breakOff(phone, undefined, hangUp);
+    },
+  ],
+])('a call rings where he writes, he hangs up, and its notice goes, though the %s', async (_when, live) => {
+  const phone = await startCalling();
+  const { company, manager } = phone;
+  const callId = await phone.talkTo('bo');
+  const act = async (login: string, action: string, args = {}) => {
+    company.calls.act(login, action, args);
+    await seconds(1);
+  };
+  await act('bo', 'addParticipant', { callee: '5002' });
+  await act('cy', 'answer');
+  beginWriting(phone, BO, callId);
+  company.session.pushTo('al', 'AddIM', callId, '', BO, 'Bo', AL, 'Hello', false, 7, 'text/plain');
+  await act('al', 'dropMe');
+  const ring = async () => {
+    heard(phone);
+    await act('bo', 'addParticipant', { callee: '5000' });
+    expect(heard(phone)).toContain('audioMediaInvitation');
+  };
+  const told = await live(phone, ring, () => manager.releaseCall(callId));
+  expect(told.slice(0, told.indexOf('back'))).toContain('closeInvitation');
+});
+
 test('a call stays while nobody says which ones live, and is on hold as the exchange says', async () => {
   const { phone, answer, hangUpUnheard, manager, context, company } = await startRinging();
   await answer();

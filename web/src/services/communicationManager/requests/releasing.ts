@@ -26,11 +26,12 @@ const GRACE = 1800;
  * connection.
  */
 export function showEnd(context: CConversationContext): void {
-  const { id, manager, mediasStatus } = context;
+  const { id, manager, mediasStatus, audioFsm } = context;
   context.hangUpUsingTamsa = 'HangUpMustBeDone';
   if (!canBeLeft(manager, manager.getMyWuzAudioCallRef(id))) endHiddenSession(context);
   Object.assign(mediasStatus, { audio: false, video: false });
   if (context.goesOnWithoutAudio) {
+    if (audioFsm.current === 'IncomingRing') manager.closeCallToastNotification(id);
     context.announceMedia();
     manager.sendOnUpdateCommunication(id, 'Idle');
     // He may be called again before the server tells of the end, and isn't muted then.
@@ -161,7 +162,10 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   }
 
   #endSession(context: CConversationContext): void {
-    const { id, manager, SIPSessionId } = context;
+    const { id, manager, SIPSessionId, audioFsm } = context;
+    const isRinging = manager.getSipContext(SIPSessionId)?.state === 'SIP_incoming';
+    // The server hasn't told of the call, and so its end won't take the notice away.
+    if (isRinging && audioFsm.current === 'Idle') manager.closeCallToastNotification(id);
     // The softphone may tell of the session's end before `HangupCall` returns.
     dropSession(context);
     context.hangUpUsingTamsa = 'hangUpShouldBeDone';
