@@ -168,7 +168,9 @@ export class Routing {
     },
   };
 
-  #check({ presentationRoute, currentDeviceId }: Asked, login: string): void {
+  #check({ profileName = '', presentationRoute, currentDeviceId }: Asked, login: string): void {
+    // A page that somebody tries may send anything.
+    if (typeof profileName !== 'string') throw refusal('BAD_PARAMETER_VALUE');
     const places = destinationsOf(presentationRoute?.[0]);
     if (places.length && !places.some(({ selected }) => selected)) throw refusal('INVALID_PRESENTATION_ROUTE');
     const devices = this.#services.people.get(login)?.devices ?? [];

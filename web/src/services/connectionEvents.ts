@@ -17,13 +17,15 @@ export interface ConnectSuccess {
 
 export interface Disconnect {
   /**
-   * "LOGOUT": the user is signed out. "ZUK_BREAKDOWN", "QAD_BREAKDOWN" or "QAD": a break, after which he is signed in again by
-   * himself. "QAD_STOP": the host has switched the session server off.
+   * "LOGOUT": the user has logged out, the server has ended his session, or the middleware begins anew after a break.
+   * "ZUK_BREAKDOWN", "QAD_BREAKDOWN" or "QAD": a break, after which he is signed in again by himself. "QAD_STOP": the host has
+   * switched the session server off.
    */
   cause: string;
   /**
-   * With "LOGOUT" it is "logout" when he has logged out, "timeout" when the servers haven't confirmed that within ten seconds,
-   * and else the reason for which the server has ended his session. With the other causes it is for the log only.
+   * With "LOGOUT" it is "logout" when he has logged out or the middleware begins anew, "timeout" when the servers haven't
+   * confirmed a logout within ten seconds, and else the reason for which the server has ended his session. With the other causes
+   * it is for the log only.
    */
   code?: string;
   /** For the log only. */
@@ -66,13 +68,15 @@ export const EVENTS = {
    */
   onConnectionMgr_ConnectSuccess: event<[ConnectSuccess]>(),
   /**
-   * The user isn't connected any more. With the cause "LOGOUT" the host shows its login; when the host hasn't called `logout`,
-   * it does so before the next `login`. After a break it shows him as offline and waits for `onConnectionMgr_ConnectSuccess`.
+   * The user isn't connected any more. After a break the host shows him as offline, and waits for
+   * `onConnectionMgr_ConnectSuccess`. With the cause "LOGOUT" it shows its login. If it hasn't called `logout` he may still be
+   * signed in again by himself: it leaves his calls alone, and calls `logout` only when somebody logs in anew.
    */
   onConnectionMgr_Disconnect: event<[Disconnect]>(),
   /**
    * A sign-in has failed. At a login that is its end: the host says what is wrong, and calls `logout` before the next `login`.
-   * After a break the middleware goes on trying, unless `onConnectionMgr_Disconnect` with the cause "LOGOUT" comes too.
+   * After a break the middleware goes on trying, but for the codes "ERROR_AUTHENTICATION_FAILED", "ERROR_BAD_PARAMETER_VALUE"
+   * and "QAD_CAN_NOT_SIGIN": these end the session, and `onConnectionMgr_Disconnect` tells "LOGOUT".
    */
   onConnectionMgr_ConnectError: event<[ConnectError]>(),
   /**
