@@ -115,9 +115,13 @@ export function loginText<T extends string | undefined>(login: T): T | string {
   return login && isPhoneNumber(login) ? login + LOGIN_SUFFIX : login;
 }
 
-/** What a party's further numbers lead to: a colleague's to his user id, since others may share his desk phone, or get it. */
-export function mainKeyOf({ type, userid, phoneNumber }: Party): string | undefined {
-  return type === 'USER' && userid ? userIdKey(userid) : phoneNumber;
+/**
+ * What a party's further number leads to: a colleague's to his user id, since others may share his desk phone, or get it. The
+ * desk phone's own number stays the desk phone's.
+ */
+export function mainKeyOf({ type, userid, phoneNumber }: Party, number?: string): string | undefined {
+  const isDeskPhone = !!number && number === phoneNumber;
+  return type === 'USER' && userid && !isDeskPhone ? userIdKey(userid) : phoneNumber;
 }
 
 /** What a text is that names somebody. Only its form tells, so that the same text always leads to the same person. */

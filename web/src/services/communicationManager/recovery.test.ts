@@ -109,11 +109,8 @@ test('who has answered and was sent on during a break talks on, and sees no noti
 
 test('a call is over that was answered, held and ended during a break, where its messages go on', async () => {
   const { phone, answer, company, context } = await startRinging();
-  const { conversations, calls } = company;
-  conversations.change(() => {
-    const call = conversations.begin(BO, context.id);
-    for (const userid of [AL, BO]) conversations.addLeg(call, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
-  });
+  const { calls } = company;
+  beginWriting(phone, AL, context.id);
   context.conversation?.IMs.send(Object.assign(new CIM(), { message: 'Hello' }));
   await seconds(1);
   const live = async () => {
@@ -211,6 +208,21 @@ test.each(['as the connection breaks', 'during the break'])(
   },
 );
 
+/** "al" talks to "bo" and "cy", and writes there: the messages go on without a call. */
+async function startTalking(deviceId?: string) {
+  const phone = await startCalling();
+  const callId = await phone.talkTo('bo', deviceId);
+  const act = async (login: string, action: string, args = {}) => {
+    phone.company.calls.act(login, action, args);
+    await seconds(0.5);
+  };
+  await act('bo', 'addParticipant', { callee: '5002' });
+  await act('cy', 'answer');
+  beginWriting(phone, AL, callId);
+  phone.company.session.pushTo('al', 'AddIM', callId, '', BO, 'Bo', AL, 'Hello', false, 7, 'text/plain');
+  return { phone, callId, act };
+}
+
 test.each([
   ['during a break', undefined],
   ['at his desk during a break', 'desk1'],
@@ -218,22 +230,9 @@ test.each([
 ])(
   'whoever leaves a call %s is asked when he is called into it again, and can leave it later',
   async (when, deviceId) => {
-    const phone = await startCalling();
+    const { phone, callId, act } = await startTalking(deviceId);
     const { company, manager, softphone } = phone;
-    const { calls, conversations } = company;
-    const callId = await phone.talkTo('bo', deviceId);
     const context = manager.getConversationContext(callId);
-    const act = async (login: string, action: string, args = {}) => {
-      calls.act(login, action, args);
-      await seconds(0.5);
-    };
-    await act('bo', 'addParticipant', { callee: '5002' });
-    await act('cy', 'answer');
-    // The messages go on without a call.
-    conversations.change(() => {
-      const chat = conversations.begin(BO, callId);
-      for (const userid of [AL, BO]) conversations.addLeg(chat, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
-    });
     softphone.commands();
     const comeBack = async () => {
       await act('al', 'dropMe');
@@ -285,25 +284,32 @@ test.each<[string, (phone: SignedIn, ring: () => Promise<void>, hangUp: () => vo
     },
   ],
 ])('a call rings where he writes, he hangs up, and its notice goes, though the %s', async (_when, live) => {
-  const phone = await startCalling();
-  const { company, manager } = phone;
-  const callId = await phone.talkTo('bo');
-  const act = async (login: string, action: string, args = {}) => {
-    company.calls.act(login, action, args);
-    await seconds(1);
-  };
-  await act('bo', 'addParticipant', { callee: '5002' });
-  await act('cy', 'answer');
-  beginWriting(phone, BO, callId);
-  company.session.pushTo('al', 'AddIM', callId, '', BO, 'Bo', AL, 'Hello', false, 7, 'text/plain');
+  const { phone, callId, act } = await startTalking();
   await act('al', 'dropMe');
   const ring = async () => {
     heard(phone);
     await act('bo', 'addParticipant', { callee: '5000' });
     expect(heard(phone)).toContain('audioMediaInvitation');
   };
-  const told = await live(phone, ring, () => manager.releaseCall(callId));
+  const told = await live(phone, ring, () => phone.manager.releaseCall(callId));
   expect(told.slice(0, told.indexOf('back'))).toContain('closeInvitation');
+  expect(told).not.toContain('closeCommunication');
+});
+
+test('whoever hangs up during a break is asked when he is called again in it, also under remote call control', async () => {
+  const { phone, callId, act } = await startTalking();
+  phone.manager.setRemoteCallControlMode(true);
+  await act('al', 'dropMe');
+  const ring = () => act('bo', 'addParticipant', { callee: '5000' });
+  await ring();
+  const live = async () => {
+    phone.manager.releaseCall(callId);
+    await seconds(1);
+    heard(phone);
+    await ring();
+  };
+  const told = await breakOff(phone, live);
+  expect(told.slice(0, told.indexOf('back'))).toContain('audioMediaInvitation');
 });
 
 test('a call stays while nobody says which ones live, and is on hold as the exchange says', async () => {

@@ -98,6 +98,12 @@ test('the session server calls numbers into a conference', async () => {
     ...(await told(() => manager.addOneVideoParticipantMore(outside, callId, 'r1'))),
   ]).toEqual(['server add 5001 participant audio 5001', 'server add +030123456 participant audio +030123456']);
   expect(root.participantManager.additionalNumbers).toMatchObject({ '+030123456': '030123456' });
+  // Somebody else gets the desk phone of the one who was called.
+  company.people.hire('bo', { officePhone: '4001' });
+  company.people.hire('eve', { officePhone: '5001' });
+  root.participantManager.party('eve@example.com');
+  await seconds(1);
+  expect(root.participantManager.party('5001')?.login).toBe('eve');
 });
 
 test.each([

@@ -166,7 +166,7 @@ function callIntoConference(manager: CCommunicationManager, callee: string, call
     if (manager.endClosing(placed.requestId)) return;
     needSameCall(manager, placed);
     if (result !== 'success' || !number) failDialing(manager, 'GLOBAL_ERROR_NO_WAY_TO_PASS_A_CALL');
-    const known = mainKeyOf(participantManager.party(callee) ?? {});
+    const known = mainKeyOf(participantManager.party(callee) ?? {}, number);
     if (known && known !== number) participantManager.additionalNumbers[number] = known;
     library.conversations.getCall(callId)?.makeCall([{ ...recipient(partyAt(number), number), leader: false }]);
   };

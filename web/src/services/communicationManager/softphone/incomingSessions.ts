@@ -59,7 +59,8 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
   switch (audioFsm.current) {
     case 'IncomingRing':
       if (isDiverted) answerSoon(manager, record);
-      else manager.openCallToastNotification(id, caller);
+      // Where he has hung up during a break, and is called again, the host shows no notice any more.
+      else manager.openCallToastNotification(id, caller, call.hangUpUsingTamsa === 'HangUpMustBeDone');
       return;
     case 'IncomingRingInProgress': {
       const leg = conversation?.call.getMyId('audio');

@@ -200,16 +200,31 @@ test.each([
   expect(people.getInfoParticipant('4001')?.login).toBe('bo');
 });
 
-test('a colleague without a desk phone is known by his mobile, also after a restart', async () => {
+test.each([
+  ['a desk phone', { officePhone: '' }, 'cy@example.com'],
+  ['an address', { email: '' }, '5002'],
+])('a colleague without %s is known by his mobile, also after a restart', async (_what, missing, text) => {
   const { company } = al;
   const folder = newFolder();
-  company.people.hire('cy', { officePhone: '', companyMobile: '+491702' });
+  company.people.hire('cy', { ...missing, companyMobile: '+491702' });
   await start({ company, folder });
-  people.party('cy@example.com');
+  people.party(text);
   await seconds(1);
   expect(people.party('000491702')?.login).toBe('cy');
   await start({ company, folder });
   expect(people.party('000491702')?.login).toBe('cy');
+});
+
+test('a number that was both desk phone and mobile of a colleague leads to whoever gets it', async () => {
+  const { company } = al;
+  company.people.hire('cy', { companyMobile: '5002' });
+  people.party('5002');
+  await seconds(1);
+  company.people.hire('cy', { officePhone: '4002', companyMobile: '4002' });
+  company.people.hire('eve', { officePhone: '5002' });
+  people.party('eve@example.com');
+  await seconds(1);
+  expect(people.party('5002')?.login).toBe('eve');
 });
 
 test('a number is kept as a favourite, and becomes somebody met when it goes', async () => {

@@ -223,7 +223,7 @@ class Search {
       return;
     }
     const take = (number?: string) => {
-      const owner = mainKeyOf(this.#participant);
+      const owner = mainKeyOf(this.#participant, number);
       if (number) this.#participant.dialableCompanyMobile = number;
       if (number && owner) this.#manager.additionalNumbers[number] = owner;
       this.#keep();

@@ -121,9 +121,12 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   }
 
   /** Once a desk phone has another holder, or one less, the numbers that lead to it are looked up anew. */
-  settleAliases({ phoneNumber: number = '', userid }: CParticipant, former = number): void {
+  settleAliases(holder: CParticipant, former = holder.phoneNumber ?? ''): void {
+    const { phoneNumber: number = '', userid } = holder;
     const before = this.manager.participantsInfoByPhoneNumber[number];
-    if (before?.type === 'USER' && !isSameId(before.userid, userid)) this.#forgetAliases(number);
+    // A colleague without an address has an empty user id, which equals no other.
+    const isOther = before !== holder && !isSameId(before?.userid, userid);
+    if (before?.type === 'USER' && isOther) this.#forgetAliases(number);
     if (former !== number) this.#forgetAliases(former);
   }
 
@@ -172,9 +175,10 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   /** Lets every colleague be found by his company mobile, too, as it is dialled. */
   @operation()
   assumeAllUsersWithCompanyMobileHaveGotTheirDialableCompanyMobileFilled(): void {
-    for (const participant of Object.values(this.manager.participantsInfoByUserid)) {
+    const { participantsInfoByUserid: byUserid, participantsInfoByPhoneNumber: byNumber } = this.manager;
+    for (const participant of new Set([...Object.values(byUserid), ...Object.values(byNumber)])) {
       const { type, companyMobile, dialableCompanyMobile } = participant;
-      const owner = mainKeyOf(participant);
+      const owner = mainKeyOf(participant, dialableCompanyMobile);
       if (type !== 'USER' || !companyMobile || !owner) continue;
       if (dialableCompanyMobile && haveSameEnd(dialableCompanyMobile, companyMobile)) {
         this.manager.additionalNumbers[dialableCompanyMobile] = owner;
@@ -186,7 +190,6 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   findableByMobile(participant: CParticipant): void {
     const { manager } = this;
     const { companyMobile, userid, isFavourite } = participant;
-    const owner = mainKeyOf(participant);
     if (!companyMobile) return;
     const take = (number?: string) => {
       // A favourite's record is made anew each time from his contact.
@@ -194,7 +197,8 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
       if (!number || !holder) return;
       const { additionalNumbers } = manager;
       const { dialableCompanyMobile: old = '' } = holder;
-      if (additionalNumbers[old] === owner) delete additionalNumbers[old];
+      if (additionalNumbers[old] === mainKeyOf(participant, old)) delete additionalNumbers[old];
+      const owner = mainKeyOf(participant, number);
       if (owner) additionalNumbers[number] = owner;
       holder.dialableCompanyMobile = number;
       if (!isFavourite) this.storeLocalInformation(participant);
