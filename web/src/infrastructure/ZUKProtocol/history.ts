@@ -40,6 +40,9 @@ export const history = {
   acknowledgeComLog: gated(calls.acknowledge, { refused: asFirst }),
   updateAcknowledgedItemInComLogArray: withCore(unified.updateAcknowledgedItemInComLogArray),
   deleteElementsInHistory: gated(unified.deleteHistory, { refused: asFirst }),
+  deleteItemInComLogArray: withCore(unified.deleteItemInComLogArray),
+  /** Older servers' answers don't show what has gone. */
+  isGoneFromHistory: withCore(sinceApi8(unified.isGone)),
 
   updateCounters: gated(summary.updateCounters),
   getEventSummary_Completed: needingCore(listenForGood('ZUKEventSummary.counters_up')),

@@ -96,34 +96,24 @@ test('where a question gets no answer, others of its kind let the commands past'
   expect(actions()).toEqual(['get_buddy_presence&c', 'get_buddy_presence&d']);
 });
 
-test.each(['get_buddy_presence&buddyid', 'display&display=history&output=text&callid'])(
-  'questions that get no answer leave the commands some of the connections that a browser opens: %s',
-  (question) => {
-    const bodies = () => company.requests.splice(0).map(({ body }) => body);
-    for (const id of ['a', 'b', 'c', 'd', 'e']) send('zuk', `action=${question}=${id}`);
-    wait(60);
-    expect(bodies()).toHaveLength(3);
-    send('zuk', 'action=control_call');
-    wait(0.1);
-    expect(bodies()).toEqual(['action=control_call']);
-    for (const reply of replies.slice(2)) reply.send(200);
-    wait(0.1);
-    expect(bodies()).toEqual([`action=${question}=d`]);
-  },
-);
+const IDS = ['a', 'b', 'c', 'd', 'e'];
+const KINDS = ['get_buddy_presence', 'get_roster_invites', 'get_deferred_events', 'get_document_list', 'search_users'];
 
-test('questions of many kinds that get no answer leave the commands a connection, too', () => {
+test.each([
+  ['presences', 3, IDS.map((id) => `get_buddy_presence&buddyid=${id}`)],
+  ['texts', 3, IDS.map((id) => `display&display=history&output=text&callid=${id}`)],
+  ['many things', 4, KINDS],
+])('questions for %s that get no answer take %i of the connections that a browser opens', (_what, most, questions) => {
   const bodies = () => company.requests.splice(0).map(({ body }) => body);
-  const kinds = ['get_buddy_presence', 'get_roster_invites', 'get_deferred_events', 'get_document_list'];
-  for (const kind of [...kinds, 'search_users']) send('zuk', `action=${kind}`);
+  for (const question of questions) send('zuk', `action=${question}`);
   wait(60);
-  expect(bodies()).toHaveLength(4);
+  expect(bodies()).toHaveLength(most);
   send('zuk', 'action=control_call');
   wait(0.1);
   expect(bodies()).toEqual(['action=control_call']);
-  for (const reply of replies.slice(3)) reply.send(200);
+  for (const reply of replies.slice(most - 1)) reply.send(200);
   wait(0.1);
-  expect(bodies()).toEqual(['action=search_users']);
+  expect(bodies()).toEqual([`action=${questions[most]}`]);
 });
 
 test('a request without an answer is aborted when its own time is up', () => {

@@ -67,7 +67,7 @@ export class HistoryChanges extends ManagerPart<CHistoryManager> {
 
   /** The web services' client keeps the records, too. */
   #forget(id: string): void {
-    this.manager.library.zukProtocol.getCore()?.getUnifiedComLogs().deleteItemInComLogArray(id);
+    this.manager.library.zukProtocol.deleteItemInComLogArray(id);
   }
 
   #addConversation(entry: ConversationEntry): void {

@@ -24,6 +24,12 @@ async function hear(phone: SignedIn, step?: (manager: CHistoryManager) => unknow
   });
 }
 
+/** The user looks at one item, and deletes another. */
+const clearUp = (seen: string, deleted: string) => (manager: CHistoryManager) => {
+  manager.acknowledgeHistoryItems([seen]);
+  manager.deleteElementsInHistory({ recordIdArray: [deleted] });
+};
+
 const core = ({ root }: SignedIn) => root.getProtectedObject('core') as CCoreLibrary;
 
 test('whoever comes back finds the calls that he has missed, and hears of each later one at once', async () => {
@@ -209,11 +215,7 @@ test('a call that was seen or deleted while the history was on its way stays so'
   delayHistory(company, 2);
   company.session.pipe?.cut();
   await seconds(8);
-  const use = (manager: CHistoryManager) => {
-    manager.acknowledgeHistoryItems([seen]);
-    manager.deleteElementsInHistory({ recordIdArray: [deleted] });
-  };
-  expect(await hear(al, use, 10)).toEqual([
+  expect(await hear(al, clearUp(seen, deleted), 10)).toEqual([
     'updateItem 1001 audio Ek',
     'deleteItem 1002 missed Ek',
     'newItem 1001 audio Ek',
@@ -298,11 +300,11 @@ test('what the user deletes and looks at during a break is so on his phone, howe
   const company = new Company();
   const [seen, deleted] = [1, 2].map(() => company.history.add('al', LONG_AGO)) as [string, string];
   const al = await start({ company });
-  const use = (manager: CHistoryManager) => {
-    manager.acknowledgeHistoryItems([seen]);
-    manager.deleteElementsInHistory({ recordIdArray: [deleted] });
-  };
-  expect(await breakPipe(al, use)).toEqual(['deleteItem 1002 missed Ek', 'newItem 1001 audio Ek', 'loadComplete']);
+  expect(await breakPipe(al, clearUp(seen, deleted))).toEqual([
+    'deleteItem 1002 missed Ek',
+    'newItem 1001 audio Ek',
+    'loadComplete',
+  ]);
 });
 
 test.each([

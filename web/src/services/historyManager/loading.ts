@@ -196,13 +196,10 @@ export class Loading extends ManagerPart<CHistoryManager> {
   /** Takes out what was deleted while nobody could tell the phone. False where nothing was. */
   #removeDeleted(): boolean {
     const { historyLog, toldMeanwhile, library } = this.manager;
-    const { zukProtocol } = library;
-    const records = zukProtocol.isVersionIsSuperiorOrEqualsToVersion8() && zukProtocol.getCore()?.getUnifiedComLogs();
-    if (!records) return false;
     const deleted = Object.values(historyLog).filter(({ id, type, allData, beginDateInMs }) => {
       // No load names the messages that have waited for the user.
       const isInQuestion = type !== 'imOffline' && !toldMeanwhile.has(id);
-      return isInQuestion && records.isGone(String(allData.id), Number(beginDateInMs));
+      return isInQuestion && library.zukProtocol.isGoneFromHistory(String(allData.id), Number(beginDateInMs));
     });
     for (const { id } of deleted) this.manager.remove(id);
     return deleted.length > 0;

@@ -5,6 +5,7 @@ import {
   logIn,
   newFolder,
   type SignedIn,
+  type StartOptions,
   seconds,
   startMiddleware,
   startSignedIn,
@@ -15,10 +16,11 @@ const BO = 'bo@example.com';
 let al: SignedIn;
 let people: SignedIn['root']['participantManager'];
 
-beforeEach(async () => {
-  al = await startSignedIn('participantManager');
+async function start(options: StartOptions = {}): Promise<void> {
+  al = await startSignedIn('participantManager', options);
   people = al.root.participantManager;
-});
+}
+beforeEach(() => start());
 
 const heard = () =>
   al.events().map(([name, data]) => {
@@ -100,17 +102,13 @@ test('a contact that changes in the phone is looked up again at once', async () 
 });
 
 test('somebody of another company can be written to after a restart, and the host hears only of whom it knows', async () => {
-  const folder = newFolder();
   const { company } = al;
-  const start = async () => {
-    al = await startSignedIn('participantManager', { company, folder });
-    people = al.root.participantManager;
-  };
-  await start();
+  const options = { company, folder: newFolder() };
+  await start(options);
   for (const address of ['ann@x.org', 'ben@x.org']) people.party(address);
   await seconds(1);
 
-  await start();
+  await start(options);
   people.serializeParticipant(people.party('ann@x.org'));
   heard();
   company.session.pushTo('al', 'SetFederatedServer', 'server_name=s', 'domain_name=x.org');
@@ -121,7 +119,7 @@ test('somebody of another company can be written to after a restart, and the hos
   ]);
 
   company.session.welcome(() => [line('SetFederatedServer', 'server_name=s', 'domain_name=x.org')]);
-  await start();
+  await start(options);
   expect(people.getInfoParticipant('ben@x.org')?.imCapabilities).toMatchObject({ imQOR: true, imMain: 'ben@x.org' });
   expect(JSON.stringify(al.events())).not.toContain('@x.org');
 });

@@ -1,6 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../dev/server/webServices';
-import { logIn, newFolder, type SignedIn, seconds, startSignedIn } from '../../../../dev/testing/middleware';
+import {
+  logIn,
+  newFolder,
+  type SignedIn,
+  type StartOptions,
+  seconds,
+  startSignedIn,
+} from '../../../../dev/testing/middleware';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import type { CallEntry } from './identification/callParty';
 import type { PartyIdentity } from './identification/resolution';
@@ -9,12 +16,13 @@ import type { CParticipant } from './participant';
 let al: SignedIn;
 let people: SignedIn['root']['participantManager'];
 
-beforeEach(async () => {
-  al = await startSignedIn('participantManager');
+async function start(options: StartOptions = {}): Promise<void> {
+  al = await startSignedIn('participantManager', options);
   people = al.root.participantManager;
   await seconds(1);
   al.events();
-});
+}
+beforeEach(() => start());
 
 /** What the host has heard since: each event's occurrence, with who it is about, and as what. */
 const heard = () =>
@@ -86,15 +94,8 @@ test('a favourite who comes with a number that only the directory knows is looke
 });
 
 test('a login that nobody has leads to nobody, though it is an extension', async () => {
-  const folder = newFolder();
-  const { company } = al;
-  const begin = async () => {
-    al = await startSignedIn('participantManager', { company, folder });
-    people = al.root.participantManager;
-    await seconds(1);
-    al.events();
-  };
-  await begin();
+  const options = { company: al.company, folder: newFolder() };
+  await start(options);
   people.party('5001');
   await seconds(1);
   al.events();
@@ -107,7 +108,7 @@ test('a login that nobody has leads to nobody, though it is an extension', async
     expect(people.party('5001@localdomain')).toMatchObject(stranger);
   }
   expect(found.mock.calls).toMatchObject([[stranger]]);
-  await begin();
+  await start(options);
   expect(people.getInfoParticipant('5001')?.login).toBe('bo');
 });
 
