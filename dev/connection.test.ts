@@ -303,7 +303,7 @@ test('whoever gives a sign-in from home up is in as quickly the next time', asyn
   expect(news().at(-1)).toBe('ConnectSuccess al');
 });
 
-test.each([20, 130])(
+test.each([20, 130, 6757])(
   'whoever leaves the company through a dead zone of %s s is back 47 s after it',
   async (duration) => {
     logInWithGate();
@@ -317,7 +317,7 @@ test.each([20, 130])(
   },
 );
 
-test.each([5, 1200, 1500])(
+test.each([5, 322, 850, 1200, 1500])(
   'whoever comes out of a dead zone of %s s in the company is not signed in anew, though keep-alives have got lost there',
   async (duration) => {
     logInWithGate();
@@ -331,6 +331,15 @@ test.each([5, 1200, 1500])(
     expect(news()).toEqual(duration > 5 ? ['ConnectSuccess al again kept'] : []);
   },
 );
+
+test('an address whose web services stay silent is left for the other one, though it answers pings', async () => {
+  logInWithGate();
+  await seconds(30);
+  const answerAgain = silenceWebServices();
+  await seconds(480);
+  answerAgain();
+  expect(news()).toContain('Disconnect QAD_BREAKDOWN eventPipe_Manualy_Stopped');
+});
 
 test.each([100, 104, 120, 180])(
   'whoever is back in the company after %s minutes without a network is connected within 40 s when his phone tells of it',

@@ -89,7 +89,10 @@ export class KeepAlive {
   onNetworkChange(): void {
     this.#waiting.clear();
     this.#reachability.forgetSilence();
-    this.#session.repeatLogin();
+    // The address to which a login goes may stay silent in the new network.
+    const endSilence = this.#reachability.watchSilence();
+    if (this.#session.joinLogin(endSilence)) this.#session.repeatLogin();
+    else endSilence();
   }
 
   #endWaiting(): void {
@@ -233,8 +236,8 @@ export class KeepAlive {
       this.#info('The server has refused the keep-alive, so it is there.');
     } else {
       this.#info('Try to connect to available server.');
-      // As many keep-alives may have been on their way as the phone changed its network: that they fail says little.
-      const mayBeLost = this.#broken < MOST_WAITING && document?.status === 0;
+      // Where a login has got lost there is no session to keep.
+      const mayBeLost = typeof state === 'object' && document?.status === 0;
       this.#reachability.connectToAvailableServer(this.#broken > this.#mostBroken - 1, mayBeLost);
     }
   }
@@ -249,6 +252,7 @@ export class KeepAlive {
   /** Any answer proves that the server is there. */
   onAnswer(): void {
     this.#broken = 0;
+    this.#reachability.onAnswer();
     this.#lastAnswer = Date.now();
   }
 

@@ -13,6 +13,8 @@ const REACHABLE_TIMEOUT = 20_000;
 const PING_TIMEOUT = 20_000;
 /** Milliseconds that the address in use has to answer a ping, once the other one has answered. */
 const GRACE = 5000;
+/** As many keep-alives may have been on their way as the phone changed its network: that they fail says little. */
+const MOST_LOST = 2;
 /** Seconds without an answer to a keep-alive after which the address in use is pinged. */
 const PATIENCE = 10;
 
@@ -25,6 +27,8 @@ export class Reachability {
   readonly #period: number;
   readonly #silence: Silence;
   readonly #timer = new timerObj('reachableTimer');
+  /** How many keep-alives in a row have failed though the address in use answered a ping. */
+  #lost = 0;
 
   constructor(session: Session, addresses: Addresses, period: number) {
     this.#session = session;
@@ -49,9 +53,14 @@ export class Reachability {
     this.#silence.forget();
   }
 
+  /** The web services have answered something. */
+  onAnswer(): void {
+    this.#lost = 0;
+  }
+
   /**
    * A keep-alive has failed. One address for both is asked only when many have. Where the keep-alive may only have got lost,
-   * an address that answers isn't left.
+   * an address that answers is left only when that goes on.
    */
   connectToAvailableServer(hasFailedLong: boolean, mayBeLost: boolean): void {
     const { server, public: gate } = this.#addresses;
@@ -69,10 +78,14 @@ export class Reachability {
     // The address in use may be called otherwise than the user has typed it. Where both are one, it is asked with and
     // without the gate's credentials.
     const isOne = server === gate.server;
-    const leaveUnless = this.#session.whileCurrent((isInUseThere: boolean) => isInUseThere || this.#leaveAddress());
+    const leaveUnless = this.#session.whileCurrent((isInUseThere: boolean) => {
+      if (isInUseThere) this.#lost++;
+      else this.#leaveAddress();
+    });
+    const mayStay = mayBeLost && !isOne && this.#lost < MOST_LOST;
     const answered = this.#session.whileCurrent((isThere: boolean) => {
       if (!isThere) return;
-      if (mayBeLost && !isOne) ping(this.#addresses, isRemoteWorker ? 'gate' : 'company', GRACE, leaveUnless);
+      if (mayStay) ping(this.#addresses, isRemoteWorker ? 'gate' : 'company', GRACE, leaveUnless);
       else this.#leaveAddress();
     });
     if (!isRemoteWorker || isOne) ping(this.#addresses, 'gate', PING_TIMEOUT, answered);
