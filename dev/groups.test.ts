@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { CHuntingGroupManager } from '../web/src/services/huntingGroupManager';
 import type { CSupervisionManager } from '../web/src/services/supervisionManager';
-import type { SupervisedUserJson } from '../web/src/services/supervisionManager/records';
+import type { GroupJson, SupervisedUserJson } from '../web/src/services/supervisionManager/records';
 import { Company } from './server/company';
-import { type SignedIn, seconds, startSignedIn } from './testing/middleware';
+import type { CompanyGroup } from './server/services/groups';
+import { Refusal } from './server/webServices';
+import { logIn, type SignedIn, seconds, startSignedIn } from './testing/middleware';
 
 interface Told {
   supervisionUsers?: SupervisedUserJson[];
@@ -93,6 +95,74 @@ test('so is what changes while an older server is asked for the modes of the gro
   const answers = events().flatMap(([, data]) => (data as { groups?: { members: object[] }[] }).groups ?? []);
   expect(answers.at(-1)?.members).toHaveLength(2);
 });
+
+test('a supervisor sees his group at once, though all its members sign in as he does', async () => {
+  const company = new Company();
+  const agents = Array.from({ length: 20 }, (_, index) => `p${index}`);
+  for (const login of agents) {
+    // Two of them share a desk phone.
+    company.people.hire(login, /p[12]$/.test(login) ? { officePhone: '5100' } : {});
+    company.groups.set('g1', login, { rights: ['SUPERVISED'] });
+    company.groups.set('g2', login, { rights: ['AGENT'] });
+  }
+  company.groups.set('g1', 'al', { roles: [] });
+  const { root, events } = await startSignedIn('supervisionManager', 'huntingGroupManager', { company });
+  events();
+  company.requests.length = 0;
+  company.delayAnswers(1.5);
+  const supervision = root.supervisionManager as CSupervisionManager;
+  supervision.loginGroup({ groupId: 'g1', role: 'SUPERVISOR' });
+  supervision.getGroup({ groupId: 'g1' }, 'r1');
+  (root.huntingGroupManager as CHuntingGroupManager).getHuntingGroups();
+  for (const login of agents) {
+    company.groups.set('g1', login, { roles: ['SUPERVISED'] });
+    company.groups.set('g2', login, { roles: ['AGENT'] });
+    await seconds(0.2);
+  }
+  const heard = new Map(
+    events() as [string, { group?: GroupJson; members?: { roles: string }[]; requestId?: string }][],
+  );
+  const { group, requestId } = heard.get('onSupervisionMgr_getGroupResponse') ?? {};
+  // The server has answered before the last of them signed in.
+  expect(group?.members.filter(({ role }) => role === 'SUPERVISED').length).toBeGreaterThan(5);
+  expect([group?.members.length, requestId]).toEqual([21, expect.stringContaining('QOR_MDW_')]);
+  expect(heard.get('onHuntingGroupMgr_groupCreated')?.members?.filter(({ roles }) => roles).length).toBeGreaterThan(5);
+  // His own question, that of the host, and the hunting groups are read once each.
+  const reads = company.requests.filter(({ method, path }) => method === 'GET' && path.includes('/supervision'));
+  expect(reads.map(({ path }) => path.split('/').at(-1)).sort()).toEqual(['g1', 'g1', 'supervision']);
+  await seconds(5);
+  expect(Object.keys(supervision.supervisedUsers)).toEqual(
+    expect.arrayContaining(agents.map((login) => `${login}@example.com`)),
+  );
+});
+
+test.each(['a refusal', 'a break', 'a logout'])(
+  'a group that %s has kept from him is read with its next change',
+  async (what) => {
+    const company = new Company();
+    company.groups.set('g1', 'bo', { rights: ['SUPERVISED'] });
+    company.groups.set('g1', 'al', { roles: [] });
+    const { root } = await startSignedIn('supervisionManager', { company });
+    const supervision = root.supervisionManager as CSupervisionManager;
+    if (what === 'a refusal') company.web.rest('GET', '/1.0/supervision/*', new Refusal('ERROR_BUSY'));
+    company.delayAnswers(1);
+    company.groups.set('g1', 'al', { roles: ['SUPERVISOR'] });
+    await seconds(0.2);
+    if (what === 'a break') company.reachable = false;
+    if (what === 'a logout') root.connectManager.logout();
+    await seconds(10);
+    company.delayAnswers(0);
+    company.reachable = true;
+    if (what === 'a logout') await logIn(root);
+    await seconds(60);
+    const answer = () => company.groups.toJson(company.groups.all.get('g1') as CompanyGroup);
+    company.web.rest('GET', '/1.0/supervision/*', answer);
+    company.groups.set('g1', 'al', { roles: [] });
+    company.groups.set('g1', 'al', { roles: ['SUPERVISOR'] });
+    await seconds(5);
+    expect(supervision.myGroups['g1']).toMatchObject({ supervised: true, isBeingRead: false });
+  },
+);
 
 const colleagues = Array.from({ length: 150 }, (_, index) => `p${index}`);
 const groupOf = (type: 'SUPERVISION' | 'HUNTING_GROUP', right: string) => (company: Company) => {

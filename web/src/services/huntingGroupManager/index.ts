@@ -5,9 +5,9 @@ import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
 import { operation } from '../../infrastructure/operation';
 import { type Group, type GroupChange, type GroupMember, ROLE_FLAGS } from '../../infrastructure/records/groups';
-import { Undertaking } from '../../infrastructure/undertaking';
 import { unhurried } from '../../infrastructure/unhurried';
 import type { ErrorPayload } from '../errorsHandler';
+import { type Complete, GroupNews } from '../groupNews';
 import { CManager } from '../manager';
 import type { ParticipantJson } from '../participantManager';
 import type { CQOR } from '../qor';
@@ -64,8 +64,7 @@ const EVENTS = {
 /** The groups whose members share the calls to one number: who is in them, and who is logged in as an agent. */
 export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   readonly #groups = keyedRecord<CHuntingGroup>();
-  /** Begins anew with each pushed change. An answer that was asked for before may lack that change, and is asked for again. */
-  readonly #news = new Undertaking();
+  readonly #news = new GroupNews();
 
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library, 'huntingGroupManager', EVENTS);
@@ -74,7 +73,7 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   protected start(): void {
     const load = () => {
       this.reportReady(true);
-      this.#news.begin();
+      this.#news.add();
       if (!this.root.participantManager.localParticipant.isPyxUser()) this.getHuntingGroups();
       else logger.info(this.logCategory, 'The hunting-group service is not available for PYX users');
     };
@@ -84,7 +83,7 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
         groupType === HUNTING_GROUP && loginName === this.#login;
       const take = (group: JebEvents[K][0]) => {
         if (!isOwn(group)) return;
-        this.#news.begin();
+        this.#news.add(group);
         step(group);
       };
       this.hear(this.library.jebEvents, event, take, { report: 'record' });
@@ -105,14 +104,14 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   @operation({ called: true })
   getHuntingGroups(): void {
     const request = { service: 'ZUKRestGroups', isRepeated: true };
-    const take = (groups?: Group[]) => {
+    const take = (complete: Complete, groups?: Group[]) => {
       // An answer without a list doesn't mean that there are no groups.
       if (!groups) return;
       for (const { identifier, name } of Object.values(this.#groups)) {
         this.announce('onHuntingGroupMgr_groupRemoved', [{ identifier, name }]);
       }
       clear(this.#groups);
-      for (const group of groups) if (group.groupType === HUNTING_GROUP) this.#keep(group, group.members);
+      for (const group of groups) if (group.groupType === HUNTING_GROUP) this.#keep(complete(group));
       // Telling of the groups asks the directory for each member who isn't known yet.
       unhurried(() => {
         for (const group of Object.values(this.#groups)) {
@@ -128,9 +127,9 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   getHuntingGroup(jsonObj: { groupId?: string } | undefined, requestId?: string): void {
     const groupId = this.#groupIdOf(jsonObj, 'getHuntinGroup() called without groupId!');
     const request = { service: 'ZUKRestGroups', operation: 'getRestGroup', calledApi: 'getRestGroup', requestId: '' };
-    const take = (found?: Group) => {
+    const take = (complete: Complete, found?: Group) => {
       const isHunting = found?.groupType === HUNTING_GROUP;
-      const group = isHunting ? this.#serializeGroup(this.#keep(found, found.members)) : undefined;
+      const group = isHunting ? this.#serializeGroup(this.#keep(complete(found))) : undefined;
       this.announce('onHuntingGroupMgr_getGroupResponse', [{ group, requestId }]);
     };
     const answered = this.#news.whileCurrent(take, () => this.getHuntingGroup(jsonObj, requestId));
@@ -161,7 +160,7 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   }
 
   #create(group: Group): void {
-    const created = this.#serializeGroup(this.#keep(group, group.members));
+    const created = this.#serializeGroup(this.#keep(group));
     this.announce('onHuntingGroupMgr_groupCreated', [{ group: created }]);
   }
 
@@ -188,7 +187,7 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
     ]);
   }
 
-  #keep({ identifier, name }: Group, members: readonly GroupMember[] | undefined): CHuntingGroup {
+  #keep({ identifier, name, members }: Group): CHuntingGroup {
     const group: CHuntingGroup = { identifier, name, members: keyedRecord() };
     storeMembers(group, members);
     this.#groups[identifier] = group;

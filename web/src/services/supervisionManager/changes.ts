@@ -19,10 +19,10 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
       manager.hear(manager.library.jebEvents, event, step, { report: 'log', text });
     };
     const ofGroup =
-      <G extends Pick<Group, 'groupType'>>(step: (group: G) => void) =>
+      <G extends Group>(step: (group: G) => void) =>
       (group: G) => {
         if (group.groupType !== 'SUPERVISION') return;
-        manager.news.begin();
+        manager.news.add(group);
         step(group);
       };
     hear(
@@ -50,29 +50,32 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     });
   }
 
-  /** Reads a new group first where nobody tells its mode, or where more news of groups has come: it may have gone again. */
+  /** Reads a new group first where nobody tells its mode, or where other groups have come or gone: it may have gone again. */
   #create(told: Group): void {
     const { manager } = this;
     const { identifier } = told;
-    const takeTold = manager.news.whileCurrent((mode?: Pick<Group, 'groupMode'>) => this.#add({ ...mode, ...told }));
+    const takeTold = manager.news.whileCurrent((complete, mode?: Pick<Group, 'groupMode'>) => {
+      const group = complete(told);
+      this.#add({ ...mode, ...group }, group !== told);
+    });
     const read = () =>
       manager.readGroup(identifier, (record) => {
         if (record) this.#add(record, true);
         else takeTold();
       });
-    const take = (mode: Pick<Group, 'groupMode'>) => {
+    const take = manager.news.whileCurrent((_complete, mode: Pick<Group, 'groupMode'>) => {
       if (mode.groupMode || told.groupMode) takeTold(mode);
       else read();
-    };
-    manager.askMode(identifier, manager.news.whileCurrent(take, read));
+    }, read);
+    manager.askMode(identifier, take);
   }
 
-  #add(record: Group, isRead = false): void {
+  #add(record: Group, hasChanged = false): void {
     const { manager } = this;
     const group = new CSupervisionGroup(manager);
     const { userRights, userRole } = group.setGroup(record);
     // The user may have left the group by now.
-    if (isRead && !userRights) return;
+    if (hasChanged && !userRights) return;
     const known = manager.keepGroup(record);
     Object.assign(known, { name: record.name, myRights: userRights, myRole: userRole } satisfies Partial<KnownGroup>);
     manager.announce('onSupervisionMgr_groupMemberInserted', [group.serializeGroup(known.groupMode, userRights)]);
@@ -87,7 +90,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     const { identifier, name, type, groupMembersAdded, groupMembersModified, groupMembersRemoved } = change;
     const modified = membersOf(manager, groupMembersModified);
     if (!isReadAgain && modified.some((member) => changesView(member, known))) {
-      this.#readAgain(change, known);
+      if (!known.isBeingRead) this.#readAgain(change, known);
       return;
     }
     const seesAll = known.groupMode !== 'REGULAR' || known.myRights !== SUPERVISED;
@@ -120,16 +123,17 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     }
     const requestId = madeId('onSupervisionGroupModifiedDataTreatment');
     if (known.myRole === 'NONE') manager._unloadThisGroup(identifier, requestId);
-    else if (!known.supervised) manager._loadThisGroup(identifier, requestId);
+    else if (!known.supervised && !known.isBeingRead) manager._loadThisGroup(identifier, requestId);
   }
 
   #readAgain(change: GroupChange, known: KnownGroup): void {
     const { manager } = this;
     const { identifier } = change;
     // What the server has told since may take the change back. The group that has been read knows both.
+    const nothing = { identifier };
     const treat = manager.news.whileCurrent(
-      () => this.#treat(change, known, true),
-      () => this.#treat({ identifier }, known, true),
+      (complete) => this.#treat(complete(nothing) === nothing ? change : nothing, known, true),
+      () => this.#treat(nothing, known, true),
     );
     const take = (record?: Group) => {
       if (!record) return;

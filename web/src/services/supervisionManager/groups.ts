@@ -22,7 +22,7 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
   /** Brings the groups up to date after a connection. */
   loadGroups(isReconnect: boolean): void {
     const { myGroups, news } = this.manager;
-    news.begin();
+    news.add();
     const requestId = madeId();
     if (!isReconnect || !this.#areKnown || !Object.keys(myGroups).length) {
       this.getMyGroups(requestId);
@@ -80,7 +80,10 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
   fetchGroups(requestId: string | undefined, step: (groups?: Group[]) => void): void {
     const { news, library } = this.manager;
     const request = { service: SERVICE, isRepeated: isOwnRequest(requestId) };
-    const end = news.whileCurrent(step, () => this.fetchGroups(requestId, step));
+    const end = news.whileCurrent(
+      (complete, groups?: Group[]) => step(groups?.map(complete)),
+      () => this.fetchGroups(requestId, step),
+    );
     const answered = (groups?: Group[]) => {
       const records = groups?.filter(isForSupervision);
       if (!records?.length) {
@@ -113,16 +116,24 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     const take = (record?: Group) => {
       if (record) step(isForSupervision(record) ? record : undefined);
     };
-    this.readGroup(groupId, this.manager.answeredValueFirst({ service: SERVICE, isRepeated, failed }, take));
+    const answered = this.manager.answeredValueFirst({ service: SERVICE, isRepeated, failed }, take);
+    const changed = isRepeated ? this.manager.myGroups[groupId] : undefined;
+    if (changed) changed.isBeingRead = true;
+    this.readGroup(groupId, (record, error) => {
+      if (changed) changed.isBeingRead = false;
+      answered(record, error);
+    });
   }
 
   /** Asks for a group and its mode, and reports no failure: the step then gets no group. */
   readGroup(groupId: string, step: Answered<Group>): void {
     const { news, library } = this.manager;
     this.askMode(groupId, (mode) => {
-      const take: Answered<Group> = (record, error) =>
-        step(record?.identifier ? { ...mode, ...record } : undefined, error);
-      const answered = news.whileCurrent(take, () => this.readGroup(groupId, step));
+      const answered = news.whileCurrent(
+        (complete, record?: Group, error?: ServiceError) =>
+          step(record?.identifier ? complete({ ...mode, ...record }) : undefined, error),
+        () => this.readGroup(groupId, step),
+      );
       library.zukProtocol.getGroup(groupId, continued(this, answered));
     });
   }

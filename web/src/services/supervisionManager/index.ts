@@ -2,9 +2,9 @@ import { clear, type KeyedRecord, keyedRecord } from '../../infrastructure/data'
 import { event } from '../../infrastructure/events';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { logger } from '../../infrastructure/logging';
-import { Undertaking } from '../../infrastructure/undertaking';
 import type { ConnectSuccess } from '../connectionEvents';
 import type { ErrorPayload } from '../errorsHandler';
+import { GroupNews } from '../groupNews';
 import { CManager } from '../manager';
 import { withParts } from '../managerParts';
 import type { CQOR } from '../qor';
@@ -65,8 +65,7 @@ export class CSupervisionManager extends withParts(CManager<typeof EVENTS>, part
   readonly myGroups = keyedRecord<KnownGroup>();
   /** Whose presences are followed, by user id, and for which groups: their names by identifier. */
   readonly supervisedUsers = keyedRecord<KeyedRecord<string | undefined>>();
-  /** Begins anew with whatever the server tells of groups. Answers that may not know it yet are asked for again. */
-  readonly news = new Undertaking();
+  readonly news = new GroupNews();
 
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library, 'supervisionManager', EVENTS);

@@ -8,6 +8,8 @@ export class KnownGroup extends Undertaking {
   name: string | undefined;
   /** The presences of its members are followed, because the user is logged in. */
   supervised = false;
+  /** It is being read because it has changed. The answer will hold what changes meanwhile, too. */
+  isBeingRead = false;
   /** What each member counts as, "SUPERVISOR" or "SUPERVISED", by user id. */
   readonly members = keyedRecord<{ userid: string; right: string }>();
   groupMode: string | undefined;
