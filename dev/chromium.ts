@@ -1,7 +1,7 @@
 import { accessSync, constants, copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import { type Browser, type BrowserContext, chromium, type LaunchOptions, type Page } from 'playwright-core';
 import type { CQOR } from '../web/src/services/qor';
 import { buildWeb } from './bundle.js';
 import { type GATE, PRIVATE } from './server/webServices';
@@ -50,12 +50,13 @@ export function launchChromium(executablePath: string): Promise<Browser> {
 }
 
 /** A web view as an app sets it up for a page of its own files, which may use other origins and their cookies. */
-export function launchAppView(executablePath: string): Promise<BrowserContext> {
+export function launchAppView(executablePath: string, options: LaunchOptions = {}): Promise<BrowserContext> {
   const profile = mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(join(profile, 'Default'));
   const preferences = { profile: { cookie_controls_mode: 0 } };
   writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences));
-  return chromium.launchPersistentContext(profile, { executablePath, args: [...ARGUMENTS, '--disable-web-security'] });
+  const args = [...ARGUMENTS, '--disable-web-security'];
+  return chromium.launchPersistentContext(profile, { executablePath, args, ...options });
 }
 
 /** Gives the page a host that remembers what it is told. */
