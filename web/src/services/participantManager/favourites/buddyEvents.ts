@@ -147,9 +147,11 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
 
   #onDelete(buddy: CUser): void {
     if (this.#isOwn(buddy)) return;
-    const { pendingApiRequests } = this.manager;
+    const { pendingApiRequests, library } = this.manager;
     const deletion = pendingApiRequests.find('deleteFavourite', isAbout(buddy));
     pendingApiRequests.complete(deletion?.requestId);
+    // Whoever is moved to another group goes, too, and comes back. The host may add him anew as soon as it hears of his end.
+    if (deletion) library.buddies.removeFavouritesLocalStorage({ userid: buddy.userid ?? '' });
     this.#remove(buddy, deletion?.requestId);
   }
 
