@@ -355,6 +355,16 @@ describe('under a fake clock', () => {
     expect(session.count('signin')).toBe(1);
   });
 
+  test('a repair goes on that begins as an earlier one ends a command', () => {
+    signIn();
+    session.answer('slow', silence);
+    server.send(undefined, () => server.restoreAndRepairEventPipe(), 'slow');
+    wait(1);
+    session.pipe?.end();
+    wait(10);
+    expect(session.count('signin')).toBe(2);
+  });
+
   test('background mode closes the pipe and opens it again, unless the user has signed out', () => {
     signIn();
     const network = server.getNetwork();
