@@ -150,7 +150,8 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     const { pendingApiRequests, library } = this.manager;
     const deletion = pendingApiRequests.find('deleteFavourite', isAbout(buddy));
     pendingApiRequests.complete(deletion?.requestId);
-    // Whoever is moved to another group goes, too, and comes back. The host may add him anew as soon as it hears of his end.
+    // Whoever is moved to another group goes for a moment, too, and keeps his details. Those of a deleted favourite go
+    // first: the host may add him anew as soon as it hears.
     if (deletion) library.buddies.removeFavouritesLocalStorage({ userid: buddy.userid ?? '' });
     this.#remove(buddy, deletion?.requestId);
   }
