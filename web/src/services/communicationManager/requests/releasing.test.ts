@@ -220,6 +220,16 @@ test('without a connection the call ends on the phone, and at the server once it
   expect([asked(), context.hangUpUsingTamsa]).toEqual([['softphone HangupCall sip1'], 'HangUpMustBeDone']);
 });
 
+test('the notice of a call that he hangs up without a connection goes before the call', async () => {
+  const { manager, callFrom, company, events } = await startCalling();
+  const callId = await callFrom('bo');
+  company.reachable = false;
+  await seconds(1);
+  events();
+  manager.releaseCall(callId);
+  expect(events().map(([name]) => name)).toEqual(['onComMg_closeInvitation', 'onComMg_closeCommunication']);
+});
+
 test('behind a call of the desk phone the microphone closes, though the exchange hears of nothing', async () => {
   const { manager, talkTo, company, told, root } = await startAtComputer('NOMADIC_SIP');
   const hangUp = (callId: string) => told(() => manager.releaseCall(callId), 10);
