@@ -552,6 +552,14 @@ test('the softphone of a PYX user becomes a device that shows the meeting', asyn
   expect(number()).toBe('');
 });
 
+test("a host that ends a call's messages without naming them ends nothing else", async () => {
+  const { manager, told, talkTo, root } = await startCalling();
+  await talkTo('bo');
+  // During a break his calls on the softphone have no id.
+  expect(await told(() => manager.closeIMSession(undefined as never))).toEqual([]);
+  expect(root.startedManager('localSipManager')?.localDeviceNumber).toBe(PHONE);
+});
+
 test('at the computer a meeting is shown beside the softphone of his calls, when that is free', async () => {
   const { manager, told, softphone, root, talkTo, company } = await startMeeting(startAtComputer());
   const number = () => root.startedManager('localSipManager')?.localDeviceNumber;
