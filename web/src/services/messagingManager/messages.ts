@@ -34,7 +34,7 @@ const ANONYMOUS = 'anonymous';
 
 /** Keeps the list of the user's voice messages, and tells the host what becomes of each. */
 export class VoiceMessages extends ManagerPart<CMessagingManager> {
-  /** By message id: when the server has last told of the message by itself. An answer to an older question knows less. */
+  /** By message id: when the server has last told of the message, and not in a list. An answer to an older question knows less. */
   readonly #pushed = new Map<string, number>();
   /** When the newest list was asked for that the known messages have been compared with. */
   #latest = 0;
@@ -48,9 +48,7 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
     manager.hear(jebEvents, 'jebEvents_onMessageAdded', ({ messageInfo }) => this.#takePushed(messageInfo));
     manager.hear(jebEvents, 'jebEvents_onMessageUpdated', ({ messageInfo }) => this.#takePushed(messageInfo));
     manager.hear(jebEvents, 'jebEvents_onMessageDeleted', ({ messageInfo: { messageId } }) => {
-      if (!messageId) return;
-      this.#pushed.set(messageId, freshTime());
-      this.sendDeleteMessageEvent(messageId);
+      if (messageId) this.takeDeletion(messageId);
     });
     manager.hear(manager.root.participantManager, 'onParticipantMgr_participantKeysChanged', (change) =>
       this.#replaceSender(change),
@@ -87,8 +85,9 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
         manager.announce(isLoading ? 'onMessagingMgr_loadComplete' : 'onMessagingMgr_refreshComplete', [counters]);
       const messages = error ? [] : this.#decode(items);
       if (!messages.length) {
-        // An answer without messages says nothing of those that are known, unless a new connection's counts are both 0.
-        if (isLoading && !error && totalVoice === '0' && newVoice === '0') this.#compare([], asked, requestId);
+        // That all known messages have gone is believed only if both counts are 0, and if nothing else has told it.
+        const isNews = isLoading || !manager.tellsOfEachMessage;
+        if (isNews && !error && totalVoice === '0' && newVoice === '0') this.#compare([], asked, requestId);
         complete();
         return;
       }
@@ -168,6 +167,12 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
     this.#waiting.delete(messageId);
     this.manager.voiceMessages.delete(messageId);
     this.manager.reply('onMessagingMgr_deleteMessage', { messageId });
+  }
+
+  /** A message has been deleted: a list that was asked for earlier may still name it. */
+  takeDeletion(messageId: string, requestId?: string): void {
+    this.#pushed.set(messageId, freshTime());
+    this.sendDeleteMessageEvent(messageId, requestId);
   }
 
   // What the server tells by itself

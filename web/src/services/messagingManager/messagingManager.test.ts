@@ -201,6 +201,34 @@ test('where the voicemail tells only how many messages are new, the list is load
   expect(await hear(al, (manager) => manager.refreshVoiceMessages('r1'))).toMatchObject([['ErrorOccurred', failure]]);
 });
 
+test('where the voicemail tells only how many messages are new, each one that is deleted goes', async () => {
+  const company = new Company();
+  company.people.hire('al', { voiceMailType: 'EXTERNAL' });
+  const { voicemail } = company;
+  const leave = () => voicemail.leave('al');
+  const both = [leave(), leave()];
+  const al = await start({ company });
+  const manager = al.root.messagingManager as CMessagingManager;
+  const deletions = async (step: () => unknown) =>
+    (await hear(al, step)).flatMap(([name, { messageId = '', requestId } = {}]) =>
+      /newMessage|delete/.test(name) ? `${name} ${messageId} ${requestId}`.replace(/ QOR.*/, '') : [],
+    );
+  await hear(al);
+  // The answer to this question still names the messages, and comes after they have gone.
+  company.delayAnswers(0.3, ({ body }) => body.includes('getMessages'));
+  manager.refreshVoiceMessages('r1');
+  await seconds(0.2);
+  const gone = both.map((id) => `deleteMessage ${id} r2`);
+  expect(await deletions(() => manager.deleteAllMessages('r2'))).toEqual([...gone, 'deleteAllMessages  r2']);
+  expect(manager.voiceMessages.size).toBe(0);
+
+  const last = leave();
+  await hear(al);
+  // At his desk phone.
+  expect(await deletions(() => voicemail.delete('al', [last]))).toEqual([`deleteMessage ${last}`]);
+  expect(manager.voiceMessages.size).toBe(0);
+});
+
 test('what the server tells while a list is on its way stays as it is told', async () => {
   const al = await start();
   const { company } = al;
