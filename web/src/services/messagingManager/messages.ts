@@ -34,10 +34,12 @@ const ANONYMOUS = 'anonymous';
 
 /** Keeps the list of the user's voice messages, and tells the host what becomes of each. */
 export class VoiceMessages extends ManagerPart<CMessagingManager> {
-  /** By message id: when the server has last told of the message, and not in a list. An answer to an older question knows less. */
+  /** By message id: when it was last told, not by a list, what has become of the message. An older list knows less. */
   readonly #pushed = new Map<string, number>();
   /** When the newest list was asked for that the known messages have been compared with. */
   #latest = 0;
+  /** How many new messages the server has told of by itself, and when. */
+  #counted = { newVoice: 0, since: 0 };
   /** The messages that the host doesn't hear of before it is known who has sent them. */
   readonly #waiting = new Map<string, VoiceMessageJson>();
 
@@ -58,6 +60,7 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
   override forgetUser(): void {
     this.#waiting.clear();
     this.#pushed.clear();
+    this.#counted = { newVoice: 0, since: 0 };
   }
 
   // The whole list
@@ -74,7 +77,8 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
     }
     const asked = freshTime();
     const answered = (error?: ServiceError, items: VoiceMessage[] = [], totalVoice?: string, newVoice?: string) => {
-      const counters = { requestId, totalVoice, newVoice };
+      const isCounted = newVoice !== undefined && this.#counted.since > asked;
+      const counters = { requestId, totalVoice, newVoice: isCounted ? String(this.#counted.newVoice) : newVoice };
       const isLoading = manager.isLoading(requestId);
       if (isLoading) manager.takeLoading(counters, error);
       else if (error) {
@@ -180,6 +184,7 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
   #takeCount(newVoice: number): void {
     if (newVoice < 0) return;
     const { manager } = this;
+    this.#counted = { newVoice, since: freshTime() };
     manager.announce('onMessagingMgr_messagesNumber', [{ newVoice }]);
     const { loadMessages, notification } = manager.systemInformation?.capabilities ?? {};
     if (!loadMessages || notification) return;

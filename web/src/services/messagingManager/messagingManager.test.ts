@@ -170,8 +170,10 @@ test('a message stays that comes when the server has just counted none', async (
   await seconds(7);
   company.voicemail.leave('al');
   await seconds(2);
-  const names = (await hear(al)).map(([name]) => name);
-  expect(names).toEqual(['systemInformation', 'newMessage', 'messagesNumber', 'messagesNumber', 'loadComplete']);
+  const told = await hear(al);
+  const names = ['systemInformation', 'newMessage', 'messagesNumber', 'messagesNumber', 'loadComplete'];
+  expect(told.map(([name]) => name)).toEqual(names);
+  expect(told.slice(2).map(([, data]) => data?.['newVoice'])).toEqual([1, '1', '1']);
 });
 
 test('where the voicemail tells only how many messages are new, the list is loaded with each count', async () => {
