@@ -136,7 +136,10 @@ const FILL: Readonly<Record<string, Fill>> = {
     buddies.addGroups([new CGroup(onPhone())]);
     buddies.addUsers([{ userid: 'bo@example.com', alias: onPhone(), type: 'user' }]);
   },
-  CConferenceList: ({ core: { conferences } }) => conferences.get(() => {}),
+  CConferenceList: ({ core: { conferences, server } }) => {
+    conferences.get(() => {});
+    server.injectEventPipeEvent('DeleteConference', [onPhone()]);
+  },
   CIMSession: ({ core: { conversations } }) =>
     conversations.add().IMs.send(Object.assign(new CIM(), { message: onPhone(), to: 'cy@example.com' })),
   CMessageList: ({ core: { messages }, userId }) => {

@@ -87,6 +87,34 @@ test('the host gets each counter in its place', async () => {
   ]);
 });
 
+test('a count that the server has pushed since it was asked stays, whatever the answer says', async () => {
+  const al = await start();
+  const { company, root } = al;
+  company.web.soap('ZukEventSummary', 'getEventSummary', { missedCallsNb: '1', voiceMessagesNb: '2' });
+  const ask = () => (root.historyManager as CHistoryManager).getSummary();
+  const see = () => {
+    const summary = '<eventSummary><missedCallsNb>0</missedCallsNb></eventSummary>';
+    const event = `<eventSummary><onEventSummaryUpdated>${summary}</onEventSummaryUpdated></eventSummary>`;
+    company.session.pushTo('al', 'JebEvent', '', `<jebEvent>${event}</jebEvent>`);
+  };
+  /** Takes the steps, a second after each other, and gives the counts of missed calls and voice messages that are told. */
+  const told = async (...steps: (() => void)[]) => {
+    for (const step of steps) {
+      step();
+      await seconds(1);
+    }
+    await seconds(3);
+    return al.events().flatMap(([name, info]) => {
+      const { nbMissedCalls, nbVoiceMessages } = Object(info);
+      return name === 'onHistoryMgr_SummaryComplete' ? `${nbMissedCalls} ${nbVoiceMessages}` : [];
+    });
+  };
+  const delayNoMore = company.delayAnswers(2.5, ({ body }) => body.includes('getEventSummary'));
+  expect(await told(ask, see, ask)).toEqual(['0 -1', '0 2', '1 2']);
+  delayNoMore();
+  expect(await told(see, ask)).toEqual(['0 -1', '1 2']);
+});
+
 test('two thousand missed calls are shown, keep nobody waiting, and are gone with their user', async () => {
   const company = new Company();
   for (let call = 0; call < 2000; call++) company.history.add('al', { others: [String(70_000 + (call % 400))] });
