@@ -21,7 +21,7 @@ export function foundCompany(): Company {
  * The first minutes of the user's day: a colleague calls him, he picks up his desk phone, they write to each other, and he hangs
  * up. The colleague has a middleware of his own.
  */
-export async function startDay(company: Company, root: CQOR): Promise<void> {
+export async function startDay(company: Company, root: CQOR, isOver: () => void): Promise<void> {
   const own = callsOf(root);
   const colleagues = callsOf(await startColleague(company, 'bo'));
   const later = (step: () => void) => void setTimeout(step, PACE);
@@ -37,6 +37,7 @@ export async function startDay(company: Company, root: CQOR): Promise<void> {
     if (imDatas.message === AGENDA) return;
     later(() => own.releaseCall(callId));
     later(() => own.closeIMSession(callId));
+    setTimeout(isOver, 2 * PACE);
   });
   later(() => {
     colleagues.setDialFromMode(true);

@@ -44,6 +44,7 @@ async function start(api = '8.1', product = '11') {
   for (const serve of [serveContacts, serveDirectory, serveGroups, serveRouting, serveTelephony, serveUsers]) {
     serve(services);
   }
+  services.soap('ZukEventSummary', 'getEventSummary', { missedCallsNb: '2', voiceMessagesNb: '1' });
   serveHistory(services, new CommunicationLog(services, [{ id: '1', date: '2016-09-13T10:00:00Z' }]));
   serveVoicemail(services);
   await startLog({ http: server.client() });

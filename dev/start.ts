@@ -25,6 +25,7 @@ const FOLLOWED = [
   'communicationManager',
 ] as const;
 const LONGEST_SIGN_IN = 60_000;
+const DAY_IS_OVER = 'The demonstration is over. The user stays signed in until you press Ctrl-C.\n';
 
 const given = readOptions();
 const { server = PRIVATE, login = 'al' } = given;
@@ -73,7 +74,7 @@ function onEvent({ name, data }: PhoneEvent): void {
   // This key comes again after each break.
   if (company && !hasDayBegun && record['key'] === 'APPLICATION_READY') {
     hasDayBegun = true;
-    startDay(company, root);
+    startDay(company, root, () => process.stderr.write(DAY_IS_OVER));
   }
   if (name === 'onConnectionMgr_Disconnect' && record['cause'] === 'LOGOUT' && isStopping) {
     // The last requests of the logout leave first.

@@ -12,6 +12,7 @@ import { serveDeferredMessages } from './services/deferredMessages';
 import { serveDeviceManagement } from './services/deviceManagement';
 import { serveDirectory } from './services/directory';
 import { serveDocuments } from './services/documents';
+import { serveEventSummary } from './services/eventSummary';
 import { Groups, serveGroups } from './services/groups';
 import { CommunicationLog, serveHistory } from './services/history';
 import { serveMessages } from './services/messages';
@@ -43,6 +44,7 @@ const SERVICES = [
   serveDeviceManagement,
   servePersonal,
   serveClientMessages,
+  serveEventSummary,
 ];
 
 /** A whole company: web services and a session server that know the same users. */

@@ -24,12 +24,6 @@ export function serveContacts(
   serveCallBackRequests(services);
   serveContactLists(services, session);
   serveAssistants(services, assistants);
-  services.soap('ZukEventSummary', 'getEventSummary', {
-    missedCallsNb: '2',
-    voiceMessagesNb: '1',
-    callBackRquestsNb: '0',
-    eventWaiting: 'true',
-  });
   services.soap('ZukContactProfile', 'getContactProfile', ({ body }) => {
     const id = text('value')(body);
     const field = ID_TYPES[text('type')(body)];

@@ -59,6 +59,11 @@ export class CommunicationLog {
     return this.#records.get(login) ?? [];
   }
 
+  /** How many missed calls somebody hasn't looked at. */
+  countMissed(login: string): number {
+    return this.of(login).filter((call) => isMissed(call) && !call.acknowledged).length;
+  }
+
   /** Records something that has just happened. */
   add(login: string, details: Omit<HistoryCall, 'id' | 'date'> & Partial<HistoryCall>): string {
     const record = { id: String(++this.#lastId), date: new Date().toISOString(), ...details };
@@ -162,7 +167,7 @@ export class CommunicationLog {
   }
 
   #tellCount(login: string): void {
-    const count = this.of(login).filter((call) => isMissed(call) && !call.acknowledged).length;
+    const count = this.countMissed(login);
     const summary = el('eventSummary', { missedCallsNb: String(count), eventWaiting: String(count > 0) });
     this.#session?.pushEvent(login, 'eventSummary', 'onEventSummaryUpdated', [summary]);
   }

@@ -211,6 +211,8 @@ test('a profile without collaboration id has the mail address in its place', asy
 test('the counters are announced in one record after each reading', async () => {
   const { core, services, host } = await start();
   const client = core.getEventSummary();
+  const summary = { missedCallsNb: '2', voiceMessagesNb: '1', callBackRquestsNb: '0', eventWaiting: 'true' };
+  services.soap('ZukEventSummary', 'getEventSummary', summary);
   const told: unknown[] = [];
   core.getHub().listen(client.E_COUNTERS_UP, (counters) => told.push(counters));
   expect(client.getCounters()).toStrictEqual({ calls: 0, vm: 0, callbackRequests: 0 });
