@@ -145,6 +145,7 @@ async function compareWithNew({ login, phone, screen }: Colleague, company: Comp
   for (const { root } of [phone, newPhone]) {
     root.startedManager('supervisionManager')?.refreshSupervised({ groupId: 'g1' });
   }
+  for (const callId of Object.keys(phone.manager.conversationContexts)) phone.manager.getAllIMs(callId);
   await seconds(30);
   const [old, fresh] = [screen.lines, new Screen(newPhone).lines];
   newPhone.root.connectManager.logout();
@@ -155,15 +156,22 @@ async function compareWithNew({ login, phone, screen }: Colleague, company: Comp
     (name.startsWith('in ') && !lines.has(name.replace(/^(in \S+ ).*/, `$1${own}`))) ||
     // Of his own messages the host has also heard those that never went out.
     name.endsWith(`" of ${own}`) ||
+    name.endsWith(' all messages') ||
     // Documents of his own meetings are told as they are added, and not again at a sign-in.
     ownMeetings.some(({ id }) => name.startsWith(`meeting ${id} document`));
   const read = (lines: typeof old, name: string) => (isLeftOut(lines, name) ? undefined : lines.get(name));
+  /** Whoever has left a conversation's messages and come back hears of those in between only when he asks for all. */
+  const isAnswered = (name: string) => {
+    const [, place, message] = /^(in \S+ )(".*)/.exec(name) ?? [];
+    return !!message && !!old.get(`${place}all messages`)?.includes(message);
+  };
   const { conferenceById } = phone.manager.library.conferences;
   return [...new Set([...old.keys(), ...fresh.keys()])].flatMap((name) => {
     const [shown, known] = [read(old, name), read(fresh, name)];
     // A past meeting stays on the phone, though it was deleted during a break.
     const isPast = known === undefined && conferenceById[name.replace('meeting ', '')]?.time.isExpired();
-    return shown === known || isPast ? [] : `${login} sees ${name}: ${shown}, and on a new phone ${known}`;
+    const isKnown = shown === undefined && isAnswered(name);
+    return shown === known || isPast || isKnown ? [] : `${login} sees ${name}: ${shown}, and on a new phone ${known}`;
   });
 }
 
