@@ -2,7 +2,7 @@ import { type HttpAnswer, platform } from '../../platform';
 import { isRecord, present } from '../data';
 import { messageOf } from '../operation';
 import type { ServiceError } from '../outcome';
-import { isChrome } from '../webEngine';
+import { isBlink } from '../webEngine';
 import { CWebRequestQueue, type WebFailure } from './requestQueue';
 import { type Credentials, commonHeaders, SOAPProxy } from './SOAPProxy';
 import { XAB } from './XAB';
@@ -187,7 +187,7 @@ class RestTransport {
       return;
     }
     // Chrome keeps the answer of another origin from the page, but takes its cookie.
-    const unreadable = status === 0 && textStatus === 'error' && isChrome();
+    const unreadable = status === 0 && textStatus === 'error' && isBlink();
     if (url.includes(HELLO) && (status === 200 || unreadable)) {
       XAB.log('HTTPProxy::errorCallback() : a request HELLO to set cookie succeed, call success callback');
       onSuccess?.(undefined, SOAPProxy.OK);

@@ -209,14 +209,14 @@ class SoapTransport {
   ): void {
     this.m_debugData?.answered(answer.text.length);
     if (raw && callback) {
-      run(() => callback(document, this.OK, answer));
+      run('getOkResponseHandler', () => callback(document, this.OK, answer));
       return;
     }
     const code = text('resultCode')(document);
     this.coreFrameworkSuccessHandler(code);
     const succeeded = code === 'SUCCESS';
     if (!succeeded) XAB.log(`SOAPProxy::getOkResponseHandler() resultCode : ${code}`);
-    run(() => callback?.(document, succeeded ? this.OK : code, answer));
+    run('getOkResponseHandler', () => callback?.(document, succeeded ? this.OK : code, answer));
     if (!code || succeeded) return;
     this.coreFrameworkErrorHandler(code, text('comment')(document) || answer.text, answer, request);
   }
@@ -232,7 +232,7 @@ class SoapTransport {
     const { status, textStatus, errorThrown } = failure;
     const line = describe(failure, request, url);
     XAB.log(line);
-    if (callback) run(() => callback(errorDocument(failure), textStatus, errorThrown));
+    if (callback) run('getErrorResponseHandler', () => callback(errorDocument(failure), textStatus, errorThrown));
     else XAB.log('SOAPProxy::getErrorResponseHandler : Error handler trigger with no callback ');
     if (status !== 0) return;
     this.coreFrameworkErrorHandler(
@@ -327,10 +327,10 @@ function describe({ status, textStatus, errorThrown, responseText }: WebFailure,
 }
 
 /** What fails in a caller's callback is the caller's: the transport still tells the session core. */
-function run(callback: () => void): void {
+function run(handler: string, callback: () => void): void {
   try {
     callback();
   } catch (error) {
-    XAB.log(`SOAPProxy::getErrorResponseHandler error calling cb : ${messageOf(error)}`);
+    XAB.log(`SOAPProxy::${handler} error calling cb : ${messageOf(error)}`);
   }
 }

@@ -272,7 +272,7 @@ export class ZUKTelephony extends SoapClient {
     this.send(action, content, ZUKTelephony.USE_TELEPHONY_STATE ? () => this.#updateLater() : undefined);
   }
 
-  /** Nothing but a failure is told. */
+  /** The callback gets the failure, and nothing after a success. */
   #act(action: string, content: XmlContent, callback?: Finished, options?: ActionOptions): void {
     const read = (answer?: SoapDocument) => {
       XAB.log(() => `ZUKTelephony::${action} succeeded : ${answer && outline(answer)}`);

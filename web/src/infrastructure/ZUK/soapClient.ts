@@ -52,7 +52,7 @@ export interface ActionOptions extends SoapOptions {
 /** Takes the outcome. What the transport said of it follows, for the callers that get it. */
 export type SoapDone<T> = (outcome: Outcome<T>, status: string, detail: HttpAnswer | string) => void;
 
-/** For changes whose success is told by silence: it is no failure either when the user has made a newer one instead. */
+/** For changes whose success is told without a value: it is no failure either when the user has made a newer one instead. */
 export function unlessOvertaken<T>(done: Done<T | undefined>): SoapDone<T> {
   return (outcome, status) => done(status === SOAPProxy.OVERTAKEN ? { ok: true, value: undefined } : outcome);
 }

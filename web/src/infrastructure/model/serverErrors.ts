@@ -182,7 +182,7 @@ function conferencingEvent(action: string, code: number): ErrorEvent {
   return CONFERENCING_CODES.find(([from, to]) => code >= from && code <= to)?.[2] ?? 'onGeneralError';
 }
 
-/** Makes the function that returns the one instance of a class. Only its first call needs the server object. */
+/** Makes the function that returns a class's instance for the latest server object. Only its first call needs that object. */
 export function singleMapper<T>(Mapper: new (server: CQORServer) => T): (server?: CQORServer) => T {
   let made: { readonly server: CQORServer; readonly mapper: T } | undefined;
   return (server) => {

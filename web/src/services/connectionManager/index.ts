@@ -47,7 +47,8 @@ const CONNECTION_TYPES: Readonly<Record<string, string>> = {
 };
 
 /*
- *   loggingIn, guest ──> connection.webServices ──> connection.sessionServer ──> "onConnectionMgr_ConnectSuccess"
+ *   loggingIn ──> connection.webServices ──> connection.sessionServer ──> "onConnectionMgr_ConnectSuccess"
+ *   guest ────────────────────────────────────┘
  *
  * `connection.ts` is what the parts share: the two channels with their states, the login and its logout.
  */

@@ -29,7 +29,7 @@ const EVENTS = {
   onNativeInterface_SIPRegisterChange: event<[action: string, status: string]>(),
   /** The phone has changed its network: the connection is checked at once. */
   onNativeInterface_networkChange: event(),
-  /** A contact of the phone's address book has changed. This is only logged. */
+  /** A contact of the phone's address book has changed: whoever it belongs to is looked for there again. */
   onNativeInterface_nativeContactChange: event<[{ contactId: string | number }]>(),
   /** The event pipe is being opened. This event and the next two are for front ends whose host opens the pipe itself. */
   onNativeInterface_QadEventPipeOpenInProgress: event(),

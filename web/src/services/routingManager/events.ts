@@ -21,8 +21,12 @@ interface SavedProfile {
 }
 
 /*
- * Each request is answered by an event with its name, or with its name and "Error". After such an error
- * `onRoutingMgr_ErrorOccurred` follows with the same reason in the form of all managers, and the request id.
+ * Most requests are answered by an event with their name, or with their name and "Error". After such an error
+ * `onRoutingMgr_ErrorOccurred` follows with the same reason in the form of all managers, and the request id. It comes alone
+ * for what is refused here, such as `setRoutes` without a connection.
+ *
+ * For a PYX user a `setRoutes` that changes nothing is answered by `onRoutingMgr_StateChanged`, and a change of his profiles by
+ * nothing: he can't make any.
  */
 export const EVENTS = {
   /** Answers `getRoutingState`, whose success is told by `onRoutingMgr_StateChanged`. */

@@ -86,7 +86,7 @@ export class ServerSettings extends ManagerPart<CSystemManager> {
     const { manager } = this;
     logger.info(this.logCategory, `the time-out of web-service requests is set to ${LOADING_TIMEOUT} ms`);
     SOAPProxy.setAjaxRequestsTimeout(LOADING_TIMEOUT);
-    // No event tells of a server's new build when the user's preferences are the same: the settings are compared here.
+    // No event tells of a server's new build when its settings are the same: the settings are compared here.
     if (this.#conferencing !== 'unasked') {
       if (this.#conferencing === 'failed') this.#conferencing = 'unasked';
       this.#onSettings(manager.library.server.settings);

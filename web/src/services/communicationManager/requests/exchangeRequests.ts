@@ -24,7 +24,7 @@ export function exchangeRequests(manager: CCommunicationManager) {
     resumeRecord: row('resumeRecord'),
     /** The called party doesn't answer: the user speaks to that party's voice mail. */
     overflowToVoiceMail: row('overflowToVoiceMail'),
-    /** Ends the call for everybody. */
+    /** Ends the call for everybody. The exchange's answer isn't told. */
     terminateCall: row('terminateCall'),
   });
 }
