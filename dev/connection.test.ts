@@ -584,6 +584,27 @@ test.each([
   expect(news()).toEqual(told);
 });
 
+test('while the web services are away a session that they have lost is tried ever more seldom, and a new one at once', async () => {
+  await logIn();
+  company.web.loseSessions();
+  const ends = ['/api/services', '/api/rest'].map((path) => company.route(path, (_request, reply) => reply.cut()));
+  const signIn = company.session.answerOf('signin');
+  const times: number[] = [];
+  company.session.answer('signin', (...command) => {
+    times.push(Date.now() / 1000);
+    signIn(...command);
+  });
+  company.session.pipe?.cut();
+  await seconds(600);
+  const pauses = times.slice(1).map((time, index) => Math.round(time - (times[index] as number)));
+  expect(pauses.slice(0, 3)).toEqual([4, 8, 16]);
+  expect(Math.min(...pauses.slice(3))).toBeGreaterThan(29);
+  expect(Math.max(...pauses)).toBeLessThan(52);
+  for (const end of ends) end();
+  await seconds(25);
+  expect(news().at(-1)).toMatch('ConnectSuccess al again');
+});
+
 test.each([
   ['whoever has logged out', () => root.connectManager.logout()],
   ['a guest', () => root.connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode })],
