@@ -495,6 +495,30 @@ test('a guest joins a conference on the session server alone, and never as a for
   expect(users).toEqual([undefined, 'Guest', 'Guest']);
 });
 
+const signOn = () =>
+  root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);
+
+test.each([
+  ['by password', () => login('al'), () => {}, { zuk: true, qad: true }],
+  ['by single sign-on', signOn, () => {}, { zuk: true, qad: true }],
+  [
+    'where the host has switched the web services off itself',
+    () => login('al'),
+    () => root.connectManager.setConnectionMode({ zuk: false, qad: true }),
+    { zuk: false, qad: true },
+  ],
+])('whoever logs in after two guests has the channels from before them, %s', async (_how, enter, setMode, mode) => {
+  await logIn();
+  for (const name of ['One', 'Two']) {
+    root.connectManager.joinConfUsingAccessCode(name, { accessCode: company.accessCode });
+    await seconds(5);
+  }
+  setMode();
+  enter();
+  await seconds(5);
+  expect([news().at(-1), root.connectManager.getConnectionMode()]).toEqual(['ConnectSuccess al again', mode]);
+});
+
 test('network changes within six seconds give one check of each channel, and none during a relogin', async () => {
   const { connectManager } = root;
   const checks = () => [
