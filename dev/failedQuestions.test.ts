@@ -27,8 +27,8 @@ async function startPhone() {
 }
 type Phone = Awaited<ReturnType<typeof startPhone>>;
 
-/** The question without the numbers that are new each time. */
-const questionOf = ({ path, query, body }: ServerRequest) => `${path} ${query} ${body}`.replace(/\d+/g, '');
+/** The question without what differs when it is asked again. */
+const questionOf = ({ path, query, body }: ServerRequest) => `${path} ${query} ${body}`.replace(/_retry=1|\d+/g, '');
 
 const signIn = ({ root }: Phone) => logIn(root);
 const nothing = () => {};
