@@ -383,7 +383,7 @@ export class ZUKCore extends ClientRegistry {
   #forgetUser(): void {
     this.#session.account = newAccount();
     this.#addresses.forgetGate();
-    this.#discovery.pyxServers = {};
+    this.#discovery.forgetUser();
     for (const client of this.allClients()) client.forgetUser?.();
   }
 

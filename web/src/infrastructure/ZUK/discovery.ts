@@ -350,6 +350,12 @@ export class Discovery {
     });
   }
 
+  /** Somebody else signs in. */
+  forgetUser(): void {
+    this.pyxServers = {};
+    for (const timer of [this.#deviceManagementTimer, this.#pyxTimer]) timer._clearTimeout('another user');
+  }
+
   /**
    * Asks for services that the signed-in user needs later, until there is an answer. He is signed in without them, too. The
    * timer is that question's own: a newer one takes its place.
