@@ -114,8 +114,10 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   /** The directory names another number for a colleague: the former one may be somebody else's soon, or is already. */
   leaveFormerNumber(colleague: CParticipant, number = ''): void {
     const { phoneNumber = '', userid } = colleague;
+    if (phoneNumber === number) return;
+    this.manager.forgetContactOf(colleague);
     const isHis = !phoneNumber || this.manager.participantsInfoByPhoneNumber[phoneNumber] === colleague;
-    if (phoneNumber === number || !isHis) return;
+    if (!isHis) return;
     this.removeLocalInformation({ phoneNumber, userid });
     this.#forgetAliases(phoneNumber);
   }
@@ -127,7 +129,9 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     // A colleague without an address has an empty user id, which equals no other.
     const isOther = before !== holder && !isSameId(before?.userid, userid);
     if (before?.type === 'USER' && isOther) this.#forgetAliases(number);
-    if (former !== number) this.#forgetAliases(former);
+    if (former === number) return;
+    this.#forgetAliases(former);
+    this.manager.forgetContactOf(holder);
   }
 
   #forgetAliases(number: string): void {
