@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { CGroup } from '../web/src/infrastructure/model/contacts';
 import { CIM } from '../web/src/infrastructure/model/im';
+import type { ComLogRecord } from '../web/src/infrastructure/records/comLog';
 import { Company } from './server/company';
 import { GATE, PRIVATE, PUBLIC } from './server/webServices';
 import { atCompany, markAnswers, marksInMemory, onPhone } from './testing/memory';
@@ -130,7 +131,11 @@ type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: stri
  */
 const FILL: Readonly<Record<string, Fill>> = {
   CHistoryManager: ({ core: { zukProtocol } }) => zukProtocol.loadCommunicationsLog(20),
-  HistoryItems: ({ core: { communicationsLog } }) => communicationsLog.reloadCommunicationsLog(20, 0),
+  HistoryItems: ({ root, core: { communicationsLog } }) => {
+    communicationsLog.reloadCommunicationsLog(20, 0);
+    const remoteParties = [{ phoneNumber: '0', login: onPhone(), userType: 'USER' }];
+    root.startedManager('historyManager')?.learnHolders([{ remoteParties } as ComLogRecord]);
+  },
   ZUKMessaging: ({ core: { zukProtocol } }) => zukProtocol.loadMessages(20),
   ZUKFep: ({ core: { zukProtocol } }) => zukProtocol.startServerSearchByName('Al', true),
   ZUKNumbering: ({ core: { zukProtocol } }) => zukProtocol.makeCanonical(onPhone(), true, () => {}),
