@@ -13,6 +13,7 @@ import type { InvitationCapabilities, ShownParticipant } from '../events';
 import { isAnonymous } from '../legs';
 import { audioLegsOf } from '../parties';
 import { showServerlessCall } from '../softphone/serverlessCalls';
+import { isAnswered } from '../softphone/sessionRecords';
 import { hasSession } from '../softphone/sipLink';
 
 /** Milliseconds for which a notice waits until it is known who calls. */
@@ -91,6 +92,10 @@ export class Notices extends ManagerPart<CCommunicationManager> {
     manager.send_onComMg_sipCallIdLinkage(callId);
 
     const session = manager.getSipContext(comContext.SIPSessionId);
+    if (isAnswered(session)) {
+      logger.info(this.logCategory, `There is no notice of ${callId} : the server tells late that it rings`);
+      return;
+    }
     const isHidden = (party: Party) => !!party && audioLegsOf(call, party).some(isAnonymous);
     const show = (party: Party, hides: boolean): ShownParticipant | undefined => {
       const json = participantManager.serializeParticipant(party);

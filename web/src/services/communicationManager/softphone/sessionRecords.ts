@@ -87,6 +87,11 @@ export function hasVideo(
   return [MEDIA_TYPE_VIDEO, MEDIA_TYPE_AUDIOVIDEO].some((type) => type === Number(media_type));
 }
 
+/** Whether the user speaks in the session, or has the other party on hold there. */
+export function isAnswered(record: CLocalSIPConversationContext | undefined): boolean {
+  return record?.state === 'SIP_Connected' || record?.state === 'SIP_held';
+}
+
 /** The other party's number, or his SIP address where he is outside the company. */
 export function partyOf({ root }: CCommunicationManager, { user_data = '', requestId }: SipInfos): string {
   return root.participantManager.getPhoneNumberFromSipUri(user_data, requestId);
