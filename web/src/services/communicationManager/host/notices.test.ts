@@ -122,6 +122,19 @@ test.each<[deed: string, ...commands: ('AcceptCall' | 'HoldCall' | 'RejectCall')
   expect([names.includes('audioMediaInvitation'), names.includes('sipCallIdLinkage')]).toEqual([false, true]);
 });
 
+test.each(['rejects', 'misses'])('a caller whom he %s while it is not known who it is rings no more', async (deed) => {
+  const { company, delayNews, softphone, events } = await startCalling();
+  company.delayRequests(5, ({ body }) => body.includes('getContactProfile'));
+  delayNews(0.5);
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1.4);
+  events();
+  if (deed === 'rejects') softphone.onCommand('RejectCall', 'sip1');
+  else company.calls.act('bo', 'dropMe');
+  await seconds(5);
+  expect(events().map(([name]) => name)).not.toContain('onComMg_audioMediaInvitation');
+});
+
 test('under remote call control the host only hears of new ways to take the call', async () => {
   const { manager, context, notices, change, root } = await startRinging();
   manager.isRCCActivated = true;

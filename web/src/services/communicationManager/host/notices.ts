@@ -38,7 +38,8 @@ export class Notices extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const context = manager.needConversationContext(callId);
     context.mediasStatus.audio = true;
-    if (manager.getSipContext(context.SIPSessionId)?.videoActivated) context.mediasStatus.video = true;
+    const ringing = manager.getSipContext(context.SIPSessionId);
+    if (ringing?.videoActivated) context.mediasStatus.video = true;
 
     let wait: ReturnType<typeof setTimeout> | undefined;
     // The callback also runs for a caller who is known at once: then nothing waits, and the notice goes out below.
@@ -46,6 +47,8 @@ export class Notices extends ManagerPart<CCommunicationManager> {
       if (!wait) return;
       clearTimeout(wait);
       wait = undefined;
+      // The softphone has fallen silent, and the server may not have told yet that the call is over.
+      if (ringing && !manager.getSipContext(ringing.SIPSessionId)) return;
       this.#linkSession(context);
       this.sendOpenCallToastNotification(callId, participant ?? caller, context, forceRefresh);
     });
