@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { PRIVATE } from '../../../../../dev/server/webServices';
 import { type Calling, startAtComputer, startAtDeskPhone, startCalling } from '../../../../../dev/testing/calling';
 import { logIn, seconds } from '../../../../../dev/testing/middleware';
-import { pyxCompany } from '../../../../../dev/testing/routing';
+import { pyxCompany, pyxSoftphoneCompany } from '../../../../../dev/testing/routing';
 
 const [AL, BO] = ['al@example.com', 'bo@example.com'];
 /** The softphone's device. */
@@ -67,6 +67,19 @@ test('the bridge calls the user once he is in the messages', async () => {
   ]);
   expect([audio('conf1'), audio('conf2')]).toEqual(['OnHold', 'Conversation']);
   softphone.end('sip2');
+});
+
+test('the phone of a PYX user who joins a meeting does not ring, though the server is late to tell why it calls', async () => {
+  const phone = await startMeeting(startCalling({ company: pyxSoftphoneCompany() }));
+  const { manager, audio, delayNews, events, softphone } = phone;
+  const rings = () => events().some(([name]) => name === 'onComMg_audioMediaInvitation');
+  delayNews(2);
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  await seconds(5);
+  expect([rings(), audio('conf2')]).toEqual([false, 'Conversation']);
+  // Other people's calls come from his own number, too.
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5000' });
+  expect(rings()).toBe(true);
 });
 
 test('whoever hangs up before the bridge has called, and joins again, is in the meeting', async () => {
