@@ -80,11 +80,12 @@ export const AUDIO_STATES: AudioStates = {
   onOutGoingRinging(context, { from }) {
     const { id, manager, conversation } = context;
     linkMissingSession(context);
-    if (context.MDWCallState === 'Calling' || answeredState(context)) return;
+    const state = answeredState(context) ?? 'Calling';
+    if (context.MDWCallState === state) return;
     if (from === 'IncomingRingInProgress') {
       const called = conversation?.call['jeb.callData.initialCalled'] || manager.me.phoneNumber;
-      manager.send_onComMg_callMediaOpened(manager.getUserCompleteInfo(called, id), id, 'Calling');
-    } else manager.sendOnUpdateCommunication(id, 'Calling');
+      manager.send_onComMg_callMediaOpened(manager.getUserCompleteInfo(called, id), id, state);
+    } else manager.sendOnUpdateCommunication(id, state);
   },
 
   onIncomingRingInProgress(context, _entered, callerId, hasSipStack) {
