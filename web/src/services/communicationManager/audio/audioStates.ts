@@ -22,7 +22,7 @@ import {
 } from '../softphone/sipLink';
 import { endAudio, forgetRequests, stopWatchdog } from './audioEnd';
 import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
-import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser';
+import { answerOnMainDevice, meetSession, takeCallBack, tellCalling } from './serverCallsUser';
 
 /** How the user's audio in a call came into its state. */
 export interface Entered {
@@ -79,7 +79,10 @@ export const AUDIO_STATES: AudioStates = {
 
   onOutGoingRinging(context, { from }) {
     const { id, manager, conversation } = context;
-    linkMissingSession(context);
+    const found = manager.getSipContext(linkMissingSession(context));
+    // He has added audio to messages, and the server tells only now in which session it calls him.
+    const isCalled = context.addAudioRequested && found?.state === 'SIP_incoming';
+    if (isCalled) takeCallBack(context, found.SIPSessionId, 'server');
     const state = answeredState(context) ?? 'Calling';
     if (context.MDWCallState === state) return;
     if (from === 'IncomingRingInProgress') {
