@@ -597,6 +597,16 @@ test("a PYX user's softphone goes on with his other call after a meeting, and co
   expect(number()).toBe('5000');
 });
 
+test('whoever logs out while his softphone waits for the device of a meeting is no longer called on it', async () => {
+  const { manager, softphone, root } = await startMeeting(startCalling({ company: pyxSoftphoneCompany() }));
+  softphone.register('disconnect');
+  manager.joinMeetingWithVideo('conf1', 'own', 'other', 'r1');
+  await seconds(1);
+  root.connectManager.logout();
+  await seconds(1);
+  expect(root.startedManager('localSipManager')?.localDeviceNumber).toBe('');
+});
+
 test("a host that ends a call's messages without naming them ends nothing else", async () => {
   const { manager, told, talkTo, root } = await startCalling();
   await talkTo('bo');
