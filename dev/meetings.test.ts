@@ -127,6 +127,15 @@ test.each<[road: string, enter: (al: ReturnType<typeof hostOf>, callId: string) 
   expect(await hear(() => al.presentations.takeLaser({ callId }))).toEqual([]);
 });
 
+test('the owner of a meeting who has left it and is called back sees what is shown', async () => {
+  const { company, al, callId, hear } = await present();
+  const { calls, conversations } = company;
+  await hear(() => al.communications.closeIMSession(callId));
+  const meeting = conversations.all.get(callId);
+  const shown = await hear(() => conversations.change(() => meeting && calls.invite(meeting, 'al@example.com', BO)));
+  expect(shown).toEqual(['presentationStarted', 'onPageChanged']);
+});
+
 test('whoever comes with audio for the first time hears once what is shown', async () => {
   const { company, callId, hear } = await present('cy@example.com');
   const phone = await startSignedIn('presentationManager', { company, login: 'cy' });

@@ -94,7 +94,7 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
     showMembers(context, ({ userid }) => !manager.me.is(userid));
     documents.refresh();
     // If he joins with audio, or is still opening the messages, the host is told in a moment.
-    if (call.getMyId('im') && !manager.isJoining(context.id)) showPresentation(context);
+    if (!call.hasOwnerLeft() && !manager.isJoining(context.id)) showPresentation(context);
     manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(context.id);
     context.ownerHasLeftItsConf = false;
   }
