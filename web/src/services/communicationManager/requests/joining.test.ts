@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { PRIVATE } from '../../../../../dev/server/webServices';
 import { type Calling, startAtComputer, startAtDeskPhone, startCalling } from '../../../../../dev/testing/calling';
 import { logIn, seconds } from '../../../../../dev/testing/middleware';
-import { pyxCompany } from '../../../../../dev/testing/routing';
+import { pyxCompany, pyxSoftphoneCompany } from '../../../../../dev/testing/routing';
 
 const [AL, BO] = ['al@example.com', 'bo@example.com'];
 /** The softphone's device. */
@@ -550,6 +550,35 @@ test('the softphone of a PYX user becomes a device that shows the meeting', asyn
   expect(number()).toBe('VIDEO_5000');
   await seconds(0.2);
   expect(number()).toBe('');
+});
+
+test("a PYX user's softphone goes on with his other call after a meeting, and comes back where another device was lent", async () => {
+  const phone = await startMeeting(startCalling({ company: pyxSoftphoneCompany() }));
+  const { manager, told, softphone, root, talkTo, audio } = phone;
+  const number = () => root.startedManager('localSipManager')?.localDeviceNumber;
+  const join = () => told(() => manager.joinMeetingWithVideo('conf1', 'own', 'other', 'r1'), 3);
+  const leave = () => told(() => manager.releaseCall('conf1'), 3);
+  const callId = await talkTo('bo');
+  expect(await join()).toContain(called('5000'));
+  expect((await leave()).filter((line) => line.startsWith('softphone'))).toEqual(['softphone HangupCall sip2']);
+  expect([audio(callId), number()]).toEqual(['OnHold', '5000']);
+
+  softphone.register('disconnect');
+  await join();
+  expect(number()).toBe('VIDEO_5000');
+  expect([await told(() => {}, 10), number()]).toEqual([FAILED('r1'), '5000']);
+  await join();
+  expect(await told(() => softphone.register())).toContain(called('VIDEO_5000'));
+  await leave();
+  expect(number()).toBe('5000');
+});
+
+test("a host that ends a call's messages without naming them ends nothing else", async () => {
+  const { manager, told, talkTo, root } = await startCalling();
+  await talkTo('bo');
+  // During a break his calls on the softphone have no id.
+  expect(await told(() => manager.closeIMSession(undefined as never))).toEqual([]);
+  expect(root.startedManager('localSipManager')?.localDeviceNumber).toBe(PHONE);
 });
 
 test('at the computer a meeting is shown beside the softphone of his calls, when that is free', async () => {

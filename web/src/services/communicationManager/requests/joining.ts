@@ -115,7 +115,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
   abandonJoin(callId: string | -1): void {
     const { manager } = this;
     if (manager.paramsForJoinConf.confId === callId) manager.paramsForJoinConf = NO_JOIN;
-    if (this.#waiting?.confId !== callId) return;
+    if (!this.#waiting || this.#waiting.confId !== callId) return;
     this.#stopWaiting();
     endVideoDevice(manager);
   }

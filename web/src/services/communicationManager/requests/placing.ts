@@ -5,6 +5,7 @@ import { ManagerPart } from '../../managerParts';
 import type { CCommunicationManager } from '..';
 import { chosenDevice } from '../devices';
 import { softphoneOf } from '../softphone/sessionRecords';
+import { livingSessions } from '../softphone/sipLink';
 import { blockOf } from './blockedDevices';
 import { failDialing, refuseDialing, tellNoCall } from './commonSteps';
 import { isRunning, needSameCall, placeByServer } from './placingByServer';
@@ -99,6 +100,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const { target, numberToCall } = remoteParty;
     if (!target) failDialing(manager, 'CALLEE_CANNOT_BE_DETERMINED');
+    if (requestId) freeRequestId(manager, requestId);
     if (mediaType === 'mt_video' && requestId) {
       manager.preConversationContexts[requestId] = { videoRequested: 'askedByUI' };
     }
@@ -192,6 +194,15 @@ export class Placing extends ManagerPart<CCommunicationManager> {
       this._createVideoMediaIn1PCC(number, requestId, localVideoHandle, remoteVideoHandle);
     } else logger.warn(this.logCategory, `Nobody can be called with the media ${mediaType}`);
   }
+}
+
+/** A host may use a request id again. From now on it names the new call alone: whoever gives that up keeps the others. */
+function freeRequestId(manager: CCommunicationManager, requestId: string): void {
+  const sessions = livingSessions(manager).filter(({ createdBy }) => createdBy === requestId);
+  // Without any value they would count as calls that have come in.
+  for (const session of sessions) session.createdBy = '';
+  const { placedCall } = manager;
+  if (placedCall?.requestId === requestId) manager.placedCall = { ...placedCall, requestId: undefined };
 }
 
 function addressOf(phoneNumber: string): string {

@@ -209,6 +209,27 @@ test.each(['before', 'after'])('the user hangs up %s the softphone has begun to 
   ]);
 });
 
+test.each([
+  ['', 0],
+  ['', 1],
+  ['desk1', 0],
+  ['desk1', 1],
+])('a request id that is used again names the new call (from "%s", given up after %i s)', async (dialFrom, delay) => {
+  const { manager, company } = await startCalling();
+  const call = (numberToCall: string) => manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall }, 'r1');
+  manager.setDialFromMode(true);
+  manager.me.local.dialFrom = dialFrom;
+  call('5001');
+  await seconds(1);
+  company.calls.act('bo', 'answer');
+  await seconds(1);
+  call('5002');
+  await seconds(delay);
+  manager.releaseCall(undefined, undefined, undefined, 'r1');
+  await seconds(5);
+  expect(['bo', 'cy'].map((login) => company.calls.callsOf(login).length)).toEqual([1, 0]);
+});
+
 test('without a connection the call ends on the phone, and at the server once it is back', async () => {
   const { manager, context, callId, company, asked, events } = await startTalking();
   company.reachable = false;
@@ -218,6 +239,16 @@ test('without a connection the call ends on the phone, and at the server once it
   manager.releaseCall(callId);
   expect(events()).toEqual([['onComMg_closeCommunication', { callId, nbParticipantsLess: 0 }]]);
   expect([asked(), context.hangUpUsingTamsa]).toEqual([['softphone HangupCall sip1'], 'HangUpMustBeDone']);
+});
+
+test('the notice of a call that he hangs up without a connection goes before the call', async () => {
+  const { manager, callFrom, company, events } = await startCalling();
+  const callId = await callFrom('bo');
+  company.reachable = false;
+  await seconds(1);
+  events();
+  manager.releaseCall(callId);
+  expect(events().map(([name]) => name)).toEqual(['onComMg_closeInvitation', 'onComMg_closeCommunication']);
 });
 
 test('behind a call of the desk phone the microphone closes, though the exchange hears of nothing', async () => {

@@ -30,8 +30,8 @@ export function showEnd(context: CConversationContext): void {
   context.hangUpUsingTamsa = 'HangUpMustBeDone';
   if (!canBeLeft(manager, manager.getMyWuzAudioCallRef(id))) endHiddenSession(context);
   Object.assign(mediasStatus, { audio: false, video: false });
+  if (audioFsm.current === 'IncomingRing') manager.closeCallToastNotification(id);
   if (context.goesOnWithoutAudio) {
-    if (audioFsm.current === 'IncomingRing') manager.closeCallToastNotification(id);
     context.announceMedia();
     manager.sendOnUpdateCommunication(id, 'Idle');
     // He may be called again before the server tells of the end, and isn't muted then.

@@ -1,3 +1,4 @@
+import { pyxSoftphone } from '../../softphoneDevices';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import { type CalledPlace, placeOfUser } from '../devices';
@@ -47,15 +48,18 @@ export function stopSoftphone(manager: CCommunicationManager): void {
 }
 
 /**
- * Unless it still shows a conference, the softphone becomes the device of the user's calls at the computer again. On a phone it
- * has no such device.
+ * Unless it still shows a conference, the softphone takes the user's calls again, where that is its task. On a phone it may have
+ * shown the conference beside them: then it goes on as it is.
  */
 export function endVideoDevice(manager: CCommunicationManager): void {
   const contexts = Object.values(manager.conversationContexts);
   const isUsed = contexts.some((context) => context.joinConfWithVideoCapabilityForPyxUser);
   if (isUsed || manager.isNomadic_sipModeCurrentlyUsed()) return;
+  const softphone = softphoneOf(manager);
+  const own = manager.root.traits.asksComputerMode ? undefined : pyxSoftphone(manager.me.local);
+  if (own && own.id === softphone?.localDeviceNumber) return;
   stopSoftphone(manager);
-  if (manager.isQUIBEL_ModeCurrentlyUsed()) softphoneOf(manager)?.fetchOwnConfiguration();
+  if (own || manager.isQUIBEL_ModeCurrentlyUsed()) softphone?.fetchOwnConfiguration();
 }
 
 /** Has the softphone give up the device for video after a conference in which it had it. */
