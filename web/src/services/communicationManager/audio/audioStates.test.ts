@@ -149,6 +149,30 @@ test.each(['his phone', 'a PYX phone'])(
   },
 );
 
+test.each([
+  ['his phone', ['Conversation', 'Conversation', 'Conversation']],
+  ['a PYX phone', ['Conversation', 'Conversation', 'Conversation']],
+])(
+  'a call dialled on %s rings no more once it is answered, however late the server tells of it',
+  async (how, states) => {
+    const company = how.includes('PYX') ? pyxSoftphoneCompany() : new Company();
+    const { manager, delayNews, events } = await startCalling({ company });
+    delayNews(2);
+    manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'r1');
+    await seconds(0.5);
+    company.calls.act('bo', 'answer');
+    await seconds(0.1);
+    await seconds(5);
+    const told = events().flatMap(([, info]) => {
+      const { callState, sipSessionId } = info as { callState?: string; sipSessionId?: string };
+      return callState ? [{ callState, sipSessionId }] : [];
+    });
+    expect(told.map(({ callState }) => callState)).toEqual(states);
+    // The session that the host shows already is that of the server's call.
+    expect(told[1]?.sipSessionId).toBe('sip1');
+  },
+);
+
 test('on the desktop the host hears that a call is dialled before it rings', async () => {
   const { told, ask, company } = await startAtDesk({ frontEnd: { zukAccess: 'ui_qt', managersToStart: [] } });
   expect(await told(() => ask('c1', BO))).toEqual(['Dialing', 'DialingDone']);

@@ -9,7 +9,7 @@ import { hasAudio, isDialledAs } from '../legs';
 import { isShown } from '../parties';
 import { carry } from '../softphone/cellularCall';
 import { matchMicrophone } from '../softphone/microphone';
-import { softphoneOf } from '../softphone/sessionRecords';
+import { isAnswered, softphoneOf } from '../softphone/sessionRecords';
 import {
   awaitSession,
   dropSession,
@@ -80,7 +80,7 @@ export const AUDIO_STATES: AudioStates = {
   onOutGoingRinging(context, { from }) {
     const { id, manager, conversation } = context;
     linkMissingSession(context);
-    if (context.MDWCallState === 'Calling') return;
+    if (context.MDWCallState === 'Calling' || answeredState(context)) return;
     if (from === 'IncomingRingInProgress') {
       const called = conversation?.call['jeb.callData.initialCalled'] || manager.me.phoneNumber;
       manager.send_onComMg_callMediaOpened(manager.getUserCompleteInfo(called, id), id, 'Calling');
@@ -202,10 +202,22 @@ function showCallPlacedElsewhere(context: CConversationContext, calledId: string
   }
   const called = manager.getUserCompleteInfo(calledId, id);
   const isDialling = conversation?.call['jeb.callData.state'] === 'DIALING';
-  manager.send_onComMg_callMediaOpened(called, id, isDialling ? 'Dialing' : 'Calling');
+  const state = answeredState(context) ?? (isDialling ? 'Dialing' : 'Calling');
+  manager.send_onComMg_callMediaOpened(called, id, state);
   if (!isDialledAs(context, manager.ZUKMakeCall_RequestId)) return;
   manager.sendOnUpdateCommunication(id, 'DialingDone');
   manager.ZUKMakeCall_RequestId = undefined;
+}
+
+/**
+ * What the host shows of a call that was dialled on the softphone, and answered there before the server has told that it
+ * rings. Whoever is transferred talks on in the same session while the next phone rings: that is news.
+ */
+function answeredState({ manager, SIPSessionId, conversation }: CConversationContext) {
+  const record = manager.getSipContext(SIPSessionId);
+  const isTransferred = conversation?.call['jeb.cause'] === 'TRANSFERRED';
+  if (record?.createdBy === undefined || !isAnswered(record) || isTransferred) return undefined;
+  return record.state === 'SIP_held' ? 'Hold' : 'Conversation';
 }
 
 // The user is called

@@ -11,7 +11,7 @@ import type { CConversationContext } from '../context';
 import { mainDeviceState } from '../devices';
 import { audioLegs } from '../legs';
 import type { CLocalSIPConversationContext } from '../records';
-import { IN_CALL, linkedCall, partyOf } from './sessionRecords';
+import { IN_CALL, isAnswered, linkedCall, partyOf } from './sessionRecords';
 import { bindSession, hasSession, isHungUp, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
 
 /** Milliseconds until a call is looked at again that may find its session now. */
@@ -241,7 +241,10 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const free = this.#freeSessions();
     switch (deviceState) {
       case 'RINGING_OUTGOING':
-        return free.find(({ state }) => state === 'SIP_ringing' || state === 'SIP_dialingInProgress');
+        return free.find(
+          (session) =>
+            session.state === 'SIP_ringing' || session.state === 'SIP_dialingInProgress' || isAnsweredAhead(session),
+        );
       case 'RINGING_INCOMING':
         return free.find(({ state, pyx_correlation, sipRemotePartyNumber: number }) => {
           if (state === 'SIP_ringing') pyx_correlation.excludeList[id] = true;
@@ -263,6 +266,11 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   #freeSessions(): Session[] {
     return livingSessions(this.manager).filter(({ QadSessionId }) => QadSessionId === -1);
   }
+}
+
+/** The user has dialled, and the other party has answered, before the server has told of the call. */
+function isAnsweredAhead(session: Session): boolean {
+  return session.createdBy !== undefined && session.SipOnlyMode && isAnswered(session);
 }
 
 /** Whether the user has the call on his softphone, as his main device, and its session isn't known. */
