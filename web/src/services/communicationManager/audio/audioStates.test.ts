@@ -151,17 +151,19 @@ test.each(['his phone', 'a PYX phone'])(
 
 test.each([
   ['his phone', ['Conversation', 'Conversation', 'Conversation']],
+  ['his phone, and put on hold,', ['Conversation', 'Hold', 'Hold', 'Hold']],
   ['a PYX phone', ['Conversation', 'Conversation', 'Conversation']],
 ])(
   'a call dialled on %s rings no more once it is answered, however late the server tells of it',
   async (how, states) => {
     const company = how.includes('PYX') ? pyxSoftphoneCompany() : new Company();
-    const { manager, delayNews, events } = await startCalling({ company });
+    const { manager, delayNews, softphone, events } = await startCalling({ company });
     delayNews(2);
     manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'r1');
     await seconds(0.5);
     company.calls.act('bo', 'answer');
     await seconds(0.1);
+    if (how.includes('hold')) softphone.onCommand('HoldCall', 'sip1');
     await seconds(5);
     const told = events().flatMap(([, info]) => {
       const { callState, sipSessionId } = info as { callState?: string; sipSessionId?: string };

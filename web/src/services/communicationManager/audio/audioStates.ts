@@ -9,7 +9,7 @@ import { hasAudio, isDialledAs } from '../legs';
 import { isShown } from '../parties';
 import { carry } from '../softphone/cellularCall';
 import { matchMicrophone } from '../softphone/microphone';
-import { isAnswered, softphoneOf } from '../softphone/sessionRecords';
+import { isAnswered, softphoneOf, talkingState } from '../softphone/sessionRecords';
 import {
   awaitSession,
   dropSession,
@@ -126,7 +126,7 @@ export const AUDIO_STATES: AudioStates = {
       case 'WaitOutgoingRing':
         showMembers(context);
         tellCalling(context);
-        manager.sendOnUpdateCommunication(id, 'Conversation');
+        manager.sendOnUpdateCommunication(id, talkingState(context));
         break;
       case 'OnHold':
       case 'ActiveHold':
@@ -242,7 +242,7 @@ function showAnswered(context: CConversationContext, from: AudioState, call: CCa
   const device = own?.['jeb.state'] === 'ACTIVE' ? own['jeb.deviceId'] : undefined;
   if (device) followAnswer(context, from, device);
   showMembers(context);
-  manager.send_onComMg_callMediaOpened(caller, id, 'Conversation');
+  manager.send_onComMg_callMediaOpened(caller, id, talkingState(context));
 }
 
 /** He has answered on the phone's cellular line, or on another device than the softphone, which still rings. */
@@ -271,10 +271,11 @@ function showRunningCall(context: CConversationContext): void {
     Object.values(conversation.members.users).flatMap(({ userid }) => manager.getUserCompleteInfo(userid, id) ?? []),
   );
   const other = [...participants].find((participant) => !me.owns(participant));
+  const state = talkingState(context);
   for (const participant of participants) {
-    if (participant === other) manager.send_onComMg_callMediaOpened(other, id, 'Conversation');
+    if (participant === other) manager.send_onComMg_callMediaOpened(other, id, state);
     else if (!isShown(context, participant)) manager.sendOnAddParticipantIntoCommunication(id, participant);
   }
-  if (!other) manager.send_onComMg_callMediaOpened(me.local.participant, id, 'Conversation');
+  if (!other) manager.send_onComMg_callMediaOpened(me.local.participant, id, state);
   showStatuses(context);
 }

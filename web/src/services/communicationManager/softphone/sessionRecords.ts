@@ -110,6 +110,14 @@ export function isOver(call: CConversationContext): boolean {
   return call.audioFsm.current === 'Idle' || isHungUp(call);
 }
 
+/**
+ * What the host is shown of a call of which the server tells that the user talks: he may have put it on hold since, and only
+ * the softphone have told of that.
+ */
+export function talkingState({ MDWCallState }: CConversationContext): 'Conversation' | 'Hold' {
+  return MDWCallState === 'Hold' ? 'Hold' : 'Conversation';
+}
+
 /** Finds the server call of a session: by its UUID, or for a PYX user by the state of his devices. */
 export function findCall(
   manager: CCommunicationManager,
