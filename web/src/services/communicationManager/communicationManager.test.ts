@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { startCalling } from '../../../../dev/testing/calling';
 import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import { CDocument } from '../../infrastructure/model/documents';
 import type { CCommunicationManager } from '.';
@@ -164,6 +165,31 @@ test('the host gets all messages of a communication', async () => {
     ],
   ]);
 });
+
+test.each([
+  ['', [[], ['closeCommunication'], {}]],
+  ['Hello', [[AL, BO], ['closeCommunication', 'newCommunication'], {}]],
+])(
+  'whoever opens messages as the call ends, and writes "%s" there, is not alone in them',
+  async (message, expected) => {
+    const { manager, company, root, talkTo, events } = await startCalling();
+    await startSignedIn({ company, login: 'bo' });
+    const callId = await talkTo('bo');
+    Object.assign(root.participantManager.party(BO) ?? {}, { basicPresence: 'online' });
+    events();
+    manager.openIMSessionMultipleUsers([BO], callId, 'r1');
+    if (message) manager.sendIM({ sessionId: callId, message });
+    company.calls.act('bo', 'dropMe');
+    await seconds(3);
+    const present = company.conversations.all.get(callId)?.of('im') ?? [];
+    const shown = events().flatMap(([name, info]) =>
+      /(new|close)Communication/.test(name) && Object(info).callId ? name.replace('onComMg_', '') : [],
+    );
+    expect([present.map(({ userid }) => userid), [...new Set(shown)], manager.postConversationContexts]).toEqual(
+      expected,
+    );
+  },
+);
 
 test('only those who may give orders are obeyed', async () => {
   const { push, conversation, host, leg, update } = await startTalking();

@@ -150,6 +150,16 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
     if (gsmContext?.callId === id) gsmContext.callId = undefined;
     if (this.#isServerWithoutHistory() && IMs.IMs.length) this.#keepMessages(conversation);
     manager.library.conversations.remove(id);
+    if (context && this.#wasOpeningMessages(context, conversation)) manager.markAsClosing(id);
+  }
+
+  /**
+   * Whether the server has yet to open messages for him: he would be alone in them now. But if he has written already, that brings
+   * the others in, and into a meeting they can come by themselves.
+   */
+  #wasOpeningMessages({ id, manager, mediasStatus }: CConversationContext, { call, IMs }: CConversation): boolean {
+    const isMeeting = !!manager.library.conferences.conferenceById[id];
+    return mediasStatus.im && !call.getMyId('im') && !isMeeting && !IMs.IMs.some(({ out }) => out);
   }
 
   // Older servers keep no history of messages

@@ -353,6 +353,17 @@ test('whoever opens the messages of a meeting and hangs up before he is in stays
   expect([isThere(), shown().at(-1)]).toEqual([false, 'closeCommunication']);
 });
 
+test('whoever opens the messages of a meeting as its call ends is in them: others can come', async () => {
+  const { manager, company, callIn, softphone } = await startMeeting();
+  await callIn('conf1');
+  softphone.onCommand('AcceptCall', 'sip1');
+  await seconds(1);
+  manager.openIMSessionMultipleUsers([], 'conf1', 'r1');
+  for (const login of ['al', 'bo']) company.calls.act(login, 'dropMe');
+  await seconds(3);
+  expect(manager.getConversationContext('conf1')?.mediasStatus.im).toBe(true);
+});
+
 test('whoever thinks better of a meeting stays out, though the network goes as the server lets him in', async () => {
   const { manager, company, root, isThere, events } = await startSlowMeeting();
   manager.joinMeetingWithAudio('conf1', 'r1');
