@@ -340,6 +340,23 @@ test('a call stays while nobody says which ones live, and is on hold as the exch
   expect(heard(phone).at(-1)).toBe('closeCommunication');
 });
 
+test('whoever holds his call before the exchange has said which ones live keeps it on hold', async () => {
+  const { talkTo, softphone, company, root, events } = await startCalling();
+  await talkTo('bo');
+  const isQuestion = ({ body }: { body: string }) => body.includes('getTelephonicState');
+  company.delayAnswers(3, isQuestion);
+  root.connectManager.subscribe(null, 'onConnectionMgr_ConnectSuccess', () => {
+    setTimeout(() => softphone.onCommand('HoldCall', 'sip1'), 1000);
+  });
+  events();
+  const before = company.requests.length;
+  company.session.pipe?.cut();
+  await seconds(60);
+  const states = events().flatMap(([, info]) => (info as { callState?: string }).callState ?? []);
+  expect(new Set(states)).toEqual(new Set(['Hold']));
+  expect(company.requests.slice(before).filter(isQuestion)).toHaveLength(2);
+});
+
 /** Somebody and "bo" write to each other. */
 function beginWriting({ company: { conversations } }: Middleware, writer: string, callId = 'c1'): void {
   conversations.change(() => {

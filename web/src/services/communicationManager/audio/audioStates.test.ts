@@ -149,6 +149,21 @@ test.each(['his phone', 'a PYX phone'])(
   },
 );
 
+test('the notice of the cellular line goes when the exchange tells before the phone that he has answered there', async () => {
+  const { manager, root, callFrom, company, events } = await startCalling({ company: pyxSoftphoneCompany() });
+  const cellular = (state: 'incoming' | 'connected') =>
+    root.nativeInterface.dispatch('onNativeInterface_GSMEvent', [{ state, number: '5001' }]);
+  await callFrom('bo');
+  events();
+  cellular('incoming');
+  const gsmId = manager.gsmContext?.gsmId;
+  expect(events()).toMatchObject([['onComMg_audioMediaInvitation', { gsmId }]]);
+  company.calls.act('al', 'answer', { deviceId: '7000' });
+  await seconds(0.1);
+  cellular('connected');
+  expect(events()).toContainEqual(['onComMg_closeInvitation', { callId: '', sipSessionId: '', gsmId }]);
+});
+
 test.each([
   ['his phone', ['Conversation', 'Conversation', 'Conversation']],
   ['his phone, and put on hold,', ['Conversation', 'Hold', 'Hold', 'Hold']],

@@ -255,7 +255,14 @@ function followAnswer(context: CConversationContext, from: AudioState, device: s
   const mobile = me.local.getMobileAndroidDevice();
   if (!mobile || hasSession(context)) return;
   if (device !== mobile.id) context.gsmId = undefined;
-  else if (gsmContext) carry(gsmContext, context);
+  else if (gsmContext) {
+    // The phone hasn't told yet that he has answered there: the line still has a notice of its own.
+    if (gsmContext.isShown && !gsmContext.isConnected) {
+      manager.closeCallToastNotification('', '', gsmContext.gsmId);
+      gsmContext.isShown = false;
+    }
+    carry(gsmContext, context);
+  }
 }
 
 /** The host hears of a call when somebody talks already. */

@@ -69,6 +69,19 @@ test('the bridge calls the user once he is in the messages', async () => {
   softphone.end('sip2');
 });
 
+test('the phone of a PYX user who joins a meeting does not ring, though the server is late to tell why it calls', async () => {
+  const phone = await startMeeting(startCalling({ company: pyxSoftphoneCompany() }));
+  const { manager, audio, delayNews, events, softphone } = phone;
+  const rings = () => events().some(([name]) => name === 'onComMg_audioMediaInvitation');
+  delayNews(2);
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  await seconds(5);
+  expect([rings(), audio('conf2')]).toEqual([false, 'Conversation']);
+  // Other people's calls come from his own number, too.
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5000' });
+  expect(rings()).toBe(true);
+});
+
 test('whoever hangs up before the bridge has called, and joins again, is in the meeting', async () => {
   const { manager, told, events, audio, company } = await startMeeting();
   const callUser = company.session.answerOf('join_bix_conference');
