@@ -4,6 +4,7 @@ import { type Command, line } from '../../../../dev/server/sessionServer';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
 import { startCalling } from '../../../../dev/testing/calling';
 import {
+  logIn,
   type Middleware,
   type SignedIn,
   seconds,
@@ -294,6 +295,28 @@ test.each<[string, (phone: SignedIn, ring: () => Promise<void>, hangUp: () => vo
   const told = await live(phone, ring, () => phone.manager.releaseCall(callId));
   expect(told.slice(0, told.indexOf('back'))).toContain('closeInvitation');
   expect(told).not.toContain('closeCommunication');
+});
+
+test('whoever logs out during a call sees its end at once, and is left alone when he is back in it at his desk phone', async () => {
+  const { phone, callId, act } = await startTalking();
+  const { root, company } = phone;
+  heard(phone);
+  root.connectManager.logout();
+  await seconds(10);
+  expect(heard(phone)).toContain('updateCallMediaState Idle');
+  await act('bo', 'addParticipant', { callee: '5000' });
+  await act('al', 'answer', { deviceId: 'desk1' });
+  await logIn(root);
+  await seconds(60);
+  expect(company.conversations.all.get(callId)?.legOf(AL, 'audio')).toMatchObject({ state: 'ACTIVE' });
+});
+
+test('a call at his desk phone goes on when he logs out', async () => {
+  const { talkTo, manager, root } = await startCalling();
+  const [callId] = [await talkTo('bo', 'desk1'), await talkTo('cy')];
+  root.connectManager.logout();
+  await seconds(10);
+  expect(Object.keys(manager.conversationContexts)).toEqual([callId]);
 });
 
 test('whoever hangs up during a break is asked when he is called again in it, also under remote call control', async () => {

@@ -91,12 +91,21 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
         if (RINGING.includes(audioFsm.current) && !SIPSessionId) manager.endOwnAudio(id);
       }
     }
+    if (cause === 'LOGOUT') this.#endHungUp();
     for (const context of this.#contexts) {
       this.#doubt(context);
       context.conversation?.documents.doubt();
       if (isPipeBroken && context.hangUpUsingTamsa === 'hangUpShouldBeDone') showEnd(context);
     }
     if (isPipeBroken) this.#endOldMessages();
+  }
+
+  /** Nobody will tell him of the calls that the logout has hung up. Others go on: he may be logged out without having asked. */
+  #endHungUp(): void {
+    for (const context of this.#contexts) {
+      if (context.endsWithLogout) this.manager.endOwnAudio(context.id);
+      context.endsWithLogout = false;
+    }
   }
 
   /** Only the exchange knows whether the call lives, unless the user's computer carries it. */

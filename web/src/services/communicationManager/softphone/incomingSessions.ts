@@ -75,18 +75,18 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
       // Another device of his adds audio to messages.
       if (mediasStatus.im) manager.openCallToastNotification(id, caller);
       return;
+    case 'OutGoingRinging':
+      // He has added audio to messages, and the other phone rings already. Nothing else may open his microphone here.
+      if (!call.addAudioRequested) return;
+      takeCallBack(call, sipSessionId);
+      break;
     case 'WaitMakeCallRinging':
     case 'WaitOutgoingRing':
       if (audioFsmPreviousState === 'ServiceInitiated') {
         manager.openCallToastNotification(id, call.firstCalled_userId);
         return;
       }
-      // He has hung up before the server could call him.
-      if (manager.isClosing(id) || manager.myAudio(id)?.isLeaving) {
-        softphoneOf(manager)?.HangupCall(sipSessionId);
-        return;
-      }
-      acceptCallBack(call, sipSessionId, 'softphone');
+      takeCallBack(call, sipSessionId);
       break;
     case 'Conversation':
     case 'OnHold':
@@ -97,6 +97,14 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
       return;
   }
   if (manager.root.traits.unitTest) manager.unitTestFinished = true;
+}
+
+/** The server calls the user for a call that he has asked for. He may have hung up before it could. */
+function takeCallBack(call: CConversationContext, sipSessionId: string): void {
+  const { id, manager } = call;
+  const isOver = manager.isClosing(id) || manager.myAudio(id)?.isLeaving;
+  if (isOver) softphoneOf(manager)?.HangupCall(sipSessionId);
+  else acceptCallBack(call, sipSessionId, 'softphone');
 }
 
 /**
