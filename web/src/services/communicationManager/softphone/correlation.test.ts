@@ -338,6 +338,24 @@ test('of two callers who are not known the one whom he answers has the session t
   expect(manager.getConversationContext(callId)?.SIPSessionId).toBe('s1');
 });
 
+test('whoever takes a second call before the server tells of the first has each in its own session', async () => {
+  const { company, delayNews, manager, softphone } = await startCalling({ company: pyxSoftphoneCompany() });
+  delayNews(2);
+  for (const [login, session] of [
+    ['bo', 'sip1'],
+    ['cy', 'sip2'],
+  ] as const) {
+    const [{ id: deviceId } = {}] = company.people.hire(login).devices;
+    company.calls.act(login, 'makeCall', { deviceId, callee: '5000' });
+    await seconds(0.5);
+    softphone.onCommand('AcceptCall', session);
+    await seconds(0.1);
+  }
+  await seconds(5);
+  const sessions = Object.values(manager.conversationContexts).map(({ SIPSessionId }) => SIPSessionId);
+  expect(sessions).toEqual(['sip1', 'sip2']);
+});
+
 // "marked" is a session whose events say that a call moves. When he moves it with a key of his mobile, they don't.
 test.each([
   'server tells, marked ringing, connected',
