@@ -92,9 +92,8 @@ async function live(seed: number, line: Line, shortest: number, company: Company
     al.shown.has(id) ? { callId: id } : { sipSessionId: softphone.sessionOf(callUUID) };
   const soon = () => 0.2 + upTo(0.5, 3);
   const notSoon = () => shortest + upTo(2);
-  /** Nobody does anything about a phone that doesn't ring yet. */
-  const ring = async (rings: () => boolean, time: number) => {
-    for (let count = 0; count < 100 && !rings(); count++) await seconds(0.1);
+  const until = async (isSo: () => boolean, time = 0) => {
+    for (let count = 0; count < 100 && !isSo(); count++) await seconds(0.1);
     await seconds(time);
   };
   const isCalled = async (time: number) => {
@@ -102,7 +101,7 @@ async function live(seed: number, line: Line, shortest: number, company: Company
     const caller = pick(loginName, loginName, `08912345${++last}`);
     note(`  ${caller} calls`);
     calls.act(caller, 'makeCall', { deviceId: devices[0]?.id, callee: '5000' });
-    await ring(() => al.notices.length > 0, time);
+    await until(() => al.notices.length > 0, time);
     const { callId = '', sipSessionId } = al.notices.at(-1) ?? {};
     return { caller, callId, sipSessionId };
   };
@@ -110,7 +109,7 @@ async function live(seed: number, line: Line, shortest: number, company: Company
     const { loginName, officePhone } = colleague();
     note(`  al calls ${loginName}`);
     manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: officePhone }, requestId());
-    await ring(() => !isFree(loginName), time);
+    await until(() => !isFree(loginName), time);
     return loginName;
   };
   const hangUp = (ended: Conversation) => {
@@ -139,12 +138,14 @@ async function live(seed: number, line: Line, shortest: number, company: Company
     });
     await seconds(shortest);
     manager.addAudioMedia({ callId: messages.id }, requestId());
-    await ring(() => !isFree(loginName), notSoon());
+    await until(() => !isFree(loginName), notSoon());
     calls.act(loginName, 'answer');
     // Only the server tells of that.
     await seconds(shortest);
   };
   const comeIn = async () => {
+    // His phone may show him in it still.
+    await until(() => !al.shown.has(meeting));
     manager.joinMeetingWithAudio(meeting, requestId());
     await seconds(10);
   };
