@@ -22,7 +22,7 @@ import {
 } from '../softphone/sipLink';
 import { endAudio, forgetRequests, stopWatchdog } from './audioEnd';
 import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
-import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser';
+import { answerOnMainDevice, meetSession, takeCallBack, tellCalling } from './serverCallsUser';
 
 /** How the user's audio in a call came into its state. */
 export interface Entered {
@@ -79,12 +79,16 @@ export const AUDIO_STATES: AudioStates = {
 
   onOutGoingRinging(context, { from }) {
     const { id, manager, conversation } = context;
-    linkMissingSession(context);
-    if (context.MDWCallState === 'Calling' || answeredState(context)) return;
+    const found = manager.getSipContext(linkMissingSession(context));
+    // He has added audio to messages, and the server tells only now in which session it calls him.
+    const isCalled = context.addAudioRequested && found?.state === 'SIP_incoming';
+    if (isCalled) takeCallBack(context, found.SIPSessionId, 'server');
+    const state = answeredState(context) ?? 'Calling';
+    if (context.MDWCallState === state) return;
     if (from === 'IncomingRingInProgress') {
       const called = conversation?.call['jeb.callData.initialCalled'] || manager.me.phoneNumber;
-      manager.send_onComMg_callMediaOpened(manager.getUserCompleteInfo(called, id), id, 'Calling');
-    } else manager.sendOnUpdateCommunication(id, 'Calling');
+      manager.send_onComMg_callMediaOpened(manager.getUserCompleteInfo(called, id), id, state);
+    } else manager.sendOnUpdateCommunication(id, state);
   },
 
   onIncomingRingInProgress(context, _entered, callerId, hasSipStack) {

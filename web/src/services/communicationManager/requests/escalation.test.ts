@@ -89,6 +89,21 @@ test.each([
   expect(audio()).toBe(state);
 });
 
+test('he adds audio to messages, and is answered for, though only the leg of the other one tells in which session', async () => {
+  const { manager, company, audio } = await startWriting(BO);
+  for (const pipe of company.session.pipesOf('al')) {
+    const { write } = pipe;
+    pipe.write = (text) => {
+      const isOwn = String(text).includes(`"audio","userid=${AL}"`);
+      const told = isOwn ? `${String(text).replace(/wuz_callid=[^"]*/, '')}Server.UpdateCallEnd("c1");\n` : text;
+      setTimeout(write, 700, told);
+    };
+  }
+  manager.addAudioMedia({ callId: 'c1' }, 'r1');
+  await seconds(2);
+  expect(audio()).toBe('Conversation');
+});
+
 test('a call that the user has given up is over for the host when he opens the messages again', async () => {
   const { manager, told, company, events, audio } = await startWriting(BO);
   company.session.answer('control_call', '');

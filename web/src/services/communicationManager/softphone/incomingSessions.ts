@@ -4,7 +4,7 @@ import { codeOf, LegCode } from '../../../infrastructure/model/conversation';
 import { getNickname, isPhoneNumber, loginText } from '../../identity';
 import type { ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
-import { acceptCallBack } from '../audio/serverCallsUser';
+import { takeCallBack } from '../audio/serverCallsUser';
 import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';
 import { serverlessRights } from './serverlessCalls';
@@ -78,7 +78,7 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
     case 'OutGoingRinging':
       // He has added audio to messages, and the other phone rings already. Nothing else may open his microphone here.
       if (!call.addAudioRequested) return;
-      takeCallBack(call, sipSessionId);
+      takeCallBack(call, sipSessionId, 'softphone');
       break;
     case 'WaitMakeCallRinging':
     case 'WaitOutgoingRing':
@@ -86,7 +86,7 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
         manager.openCallToastNotification(id, call.firstCalled_userId);
         return;
       }
-      takeCallBack(call, sipSessionId);
+      takeCallBack(call, sipSessionId, 'softphone');
       break;
     case 'Conversation':
     case 'OnHold':
@@ -97,14 +97,6 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
       return;
   }
   if (manager.root.traits.unitTest) manager.unitTestFinished = true;
-}
-
-/** The server calls the user for a call that he has asked for. He may have hung up before it could. */
-function takeCallBack(call: CConversationContext, sipSessionId: string): void {
-  const { id, manager } = call;
-  const isOver = manager.isClosing(id) || manager.myAudio(id)?.isLeaving;
-  if (isOver) softphoneOf(manager)?.HangupCall(sipSessionId);
-  else acceptCallBack(call, sipSessionId, 'softphone');
 }
 
 /**
