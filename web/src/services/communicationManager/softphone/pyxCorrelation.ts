@@ -195,11 +195,14 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const { excludeList } = session.pyx_correlation;
     const calls = this.#openCalls().map((open) => ({ ...open, state: mainDeviceState(open.context) }));
     switch (sipInfos.signal_data) {
-      case 'ringing':
+      case 'ringing': {
+        // Of two that he has dialled, the one that the server tells of first is that of the session before.
+        const isBehind = this.#freeSessions().some(isAnsweredAhead);
         return calls.find(({ context: { id }, state }) => {
           if (state === 'RINGING_INCOMING') excludeList[id] = true;
-          return state === 'RINGING_OUTGOING' || state === 'DIALING';
+          return !isBehind && (state === 'RINGING_OUTGOING' || state === 'DIALING');
         })?.context;
+      }
       case 'incoming': {
         const joined = sipInfos.qadCallId && joinedWithVideo(calls, sipInfos.qadCallId);
         if (joined) {
