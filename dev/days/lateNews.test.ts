@@ -13,7 +13,10 @@ import { type Day, type Deed, diary, dice, testDays } from './weather';
  *
  *     CHAOS=1-100 npx vitest run dev/days/lateNews.test.ts
  */
-const KNOWN = [1, 2, 3];
+/** He takes a second call just after the first, and declines somebody for whom the directory is still looking. */
+const KNOWN = [7, 50];
+/** A PYX user comes into a meeting, and takes or dials a second call just after the first. */
+const KNOWN_PYX = [2, 53, 170];
 
 /** Seconds by which the server is late. */
 interface Line {
@@ -74,7 +77,7 @@ async function live(seed: number, line: Line, shortest: number, company: Company
   const phone = await startCalling({ company });
   const { manager, softphone } = phone;
   vi.spyOn(Math, 'random').mockImplementation(dice(-seed).random);
-  phone.delayNews(line.news);
+  if (line.news) phone.delayNews(line.news);
   if (line.answers) company.delayAnswers(line.answers);
   note(`with news ${line.news.toFixed(1)} s late, and answers ${line.answers.toFixed(1)} s late`);
   const al = new CallingUser({ login: 'al', phone, numbers: [] }, decide, note);
@@ -92,6 +95,7 @@ async function live(seed: number, line: Line, shortest: number, company: Company
     al.shown.has(id) ? { callId: id } : { sipSessionId: softphone.sessionOf(callUUID) };
   const soon = () => 0.2 + upTo(0.5, 3);
   const notSoon = () => shortest + upTo(2);
+  /** Nobody does anything about a call before he sees or hears it. */
   const until = async (isSo: () => boolean, time = 0) => {
     for (let count = 0; count < 100 && !isSo(); count++) await seconds(0.1);
     await seconds(time);
@@ -149,6 +153,10 @@ async function live(seed: number, line: Line, shortest: number, company: Company
     manager.joinMeetingWithAudio(meeting, requestId());
     await seconds(10);
   };
+  /**
+   * Whoever holds a call and takes it back sooner than the server tells is shown the first for a moment after the second. He
+   * knows what he has just done, and nobody else hears of it: here he takes his time.
+   */
   const settled = async (change: () => unknown) => {
     await seconds(shortest);
     change();
@@ -175,8 +183,9 @@ async function live(seed: number, line: Line, shortest: number, company: Company
       if (other) found.push([2, 'the other one hangs up', () => seconds(shortest).then(leave)]);
     }
     if (held) found.push([3, 'al retrieves', () => settled(() => manager.retrieveCall(nameOf(held), requestId()))]);
-    if (active && held)
+    if (active && held) {
       found.push([3, 'al alternates', () => settled(() => manager.alternateCall(nameOf(held), requestId()))]);
+    }
     if (own('ACTIVE', 'HELD').length < 2) found.push(...begins);
     if (!active && !held) found.push([2, 'al comes into the meeting', comeIn]);
     return found;
@@ -216,4 +225,6 @@ async function compare(seed: number, newCompany: () => Company): Promise<Day> {
 }
 
 testDays('day %i shows the same calls on a late line', KNOWN, (seed) => compare(seed, () => new Company()));
-testDays('day %i shows a PYX user the same calls on a late line', KNOWN, (seed) => compare(seed, pyxSoftphoneCompany));
+testDays('day %i shows a PYX user the same calls on a late line', KNOWN_PYX, (seed) =>
+  compare(seed, pyxSoftphoneCompany),
+);
