@@ -85,22 +85,18 @@ test('colleagues meet, and show each other a document and a screen', async () =>
   expect(gone).toEqual(['meetingDeleted deleteMeetingDone', 'meetingDeleted']);
 });
 
-test.each<[road: string, enter: (al: ReturnType<typeof hostOf>, callId: string) => void]>([
-  ['joins it', ({ meetings }, callId) => meetings.joinMeeting({ callId })],
-  ['joins it with audio', ({ communications }, callId) => communications.joinMeetingWithAudio(callId, 'r1')],
-  ['opens its messages', ({ communications }, callId) => communications.openIMSessionMultipleUsers([], callId, 'r1')],
-])('the owner of a meeting who has left it and %s sees what is shown, and can point', async (_road, enter) => {
+/** "bo" presents a document in the meeting of "al", who hears it. */
+async function present(...invited: string[]) {
   const company = new Company();
   const owner = await startSignedIn('presentationManager', { company });
-  const { events } = owner;
   const [al, bo] = [hostOf(owner), hostOf(await startSignedIn({ company, login: 'bo' }))];
-  /** Runs a step, and gives what the owner's host hears of presentations. */
-  const hear = async (step: () => unknown) => {
+  /** Runs a step, and gives what a host hears of presentations. */
+  const hear = async (step: () => unknown, { events } = owner) => {
     step();
     await seconds(3);
     return events().map(([name]) => name.replace('onPresentationMgr_', ''));
   };
-  const meeting = company.conferences.add({ owner: 'al@example.com', roster: BO });
+  const meeting = company.conferences.add({ owner: 'al@example.com', roster: [BO, ...invited].join(';') });
   await hear(() => company.conferences.announce(meeting, [meeting.owner, BO]));
   const { id: callId } = meeting;
   await hear(() => al.meetings.joinMeeting({ callId }));
@@ -111,6 +107,15 @@ test.each<[road: string, enter: (al: ReturnType<typeof hostOf>, callId: string) 
   const [documentId = ''] = Object.keys(conversation?.documents.docs ?? {});
   const page = { callId, documentId, page: 2 };
   expect(await hear(() => bo.presentations.startPresentation(page))).toEqual(['presentationStarted']);
+  return { company, al, bo, callId, hear };
+}
+
+test.each<[road: string, enter: (al: ReturnType<typeof hostOf>, callId: string) => void]>([
+  ['joins it', ({ meetings }, callId) => meetings.joinMeeting({ callId })],
+  ['joins it with audio', ({ communications }, callId) => communications.joinMeetingWithAudio(callId, 'r1')],
+  ['opens its messages', ({ communications }, callId) => communications.openIMSessionMultipleUsers([], callId, 'r1')],
+])('the owner of a meeting who has left it and %s sees what is shown, and can point', async (_road, enter) => {
+  const { company, al, bo, callId, hear } = await present();
   expect(await hear(() => bo.presentations.takeLaser({ callId }))).toEqual(['laserTake']);
   await hear(() => al.communications.closeIMSession(callId));
   expect(await hear(() => bo.presentations.releaseLaser({ callId }))).toEqual([]);
@@ -120,4 +125,21 @@ test.each<[road: string, enter: (al: ReturnType<typeof hostOf>, callId: string) 
   expect(shown.filter((name) => name !== 'onPageChanged')).toEqual(['presentationStarted']);
   expect(company.session.commands.filter(({ fields }) => fields['display'] === 'im_win')).toEqual([]);
   expect(await hear(() => al.presentations.takeLaser({ callId }))).toEqual([]);
+});
+
+test('the owner of a meeting who has left it and is called back sees what is shown', async () => {
+  const { company, al, callId, hear } = await present();
+  const { calls, conversations } = company;
+  await hear(() => al.communications.closeIMSession(callId));
+  const meeting = conversations.all.get(callId);
+  const shown = await hear(() => conversations.change(() => meeting && calls.invite(meeting, 'al@example.com', BO)));
+  expect(shown).toEqual(['presentationStarted', 'onPageChanged']);
+});
+
+test('whoever comes with audio for the first time hears once what is shown', async () => {
+  const { company, callId, hear } = await present('cy@example.com');
+  const phone = await startSignedIn('presentationManager', { company, login: 'cy' });
+  const { communications } = hostOf(phone);
+  const shown = await hear(() => communications.joinMeetingWithAudio(callId, 'r1'), phone);
+  expect(shown).toEqual(['presenterChanged', 'presentationStarted']);
 });

@@ -12,6 +12,8 @@ export interface Calling extends SignedIn {
   callFrom(login: string): Promise<string>;
   /** A colleague calls, and the user answers: on his phone, or on the device that is named. Gives the call's id. */
   talkTo(login: string, deviceId?: string): Promise<string>;
+  /** From now on the server's news come so many seconds late. The softphone and all answers are as prompt as before. */
+  delayNews(seconds: number): void;
   /**
    * What has been asked since the last look, in short, with the values in the order in which they were sent:
    *
@@ -66,6 +68,12 @@ export async function startCalling(options: CallingOptions = {}, ...others: Mana
       else softphone.onCommand('AcceptCall', Object.keys(manager.sipContextsStorage).at(-1));
       await seconds(1);
       return callId;
+    },
+    delayNews(delay) {
+      for (const pipe of company.session.pipesOf(login)) {
+        const { write } = pipe;
+        pipe.write = (text) => void setTimeout(() => write(text), delay * 1000);
+      }
     },
     async told(step, duration = 1) {
       events();

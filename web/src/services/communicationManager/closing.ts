@@ -9,6 +9,9 @@ import { showMembers } from './host/participantEvents';
 /** Milliseconds for the server to let the user into a meeting whose window he has asked for. */
 const LETTING_IN = 20_000;
 
+/** What the host hears once a request has brought a call about, or none will come. */
+const OUTCOMES = ['onComMg_sipDialingInProgress', 'onComMg_3PccDialingInProgress', 'onComMg_dialingFailure'] as const;
+
 /** A meeting into which the server is to let the user. */
 interface Awaited {
   /** When he has asked for its window. */
@@ -25,9 +28,15 @@ interface Awaited {
 export class Closing extends ManagerPart<CCommunicationManager> {
   /** The meetings into which he is still to be let, by call id. */
   readonly #awaited = new Map<string, Awaited>();
+  /** The ids of requests whose calls are still to come. */
+  readonly #expected = new Set<string>();
 
   override start(): void {
     const { server, conversations } = this.manager.library;
+    for (const event of OUTCOMES) {
+      const settle = ({ requestId = '' }) => void this.#expected.delete(requestId);
+      this.manager.hear(this.manager, event, settle, { priority: 1 });
+    }
     // The meeting manager sends this command, too.
     this.manager.hear(server, 'onSend', (_api, action, { callid }) => {
       if (action !== 'open_conference_window') return;
@@ -53,6 +62,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
 
   override forgetUser(): void {
     this.#awaited.clear();
+    this.#expected.clear();
   }
 
   isClosing(key = ''): boolean {
@@ -67,7 +77,14 @@ export class Closing extends ManagerPart<CCommunicationManager> {
   endClosing(key = ''): boolean {
     const wasClosing = this.isClosing(key);
     delete this.manager.postConversationContexts[key];
+    if (wasClosing) this.#expected.delete(key);
     return wasClosing;
+  }
+
+  /** A call is to be placed. The user may have given up an earlier one of this request id that was over already: this one comes. */
+  expectCall(requestId: string): void {
+    if (!this.#expected.has(requestId)) this.endClosing(requestId);
+    this.#expected.add(requestId);
   }
 
   /** He leaves. Where the server has yet to let him into the meeting, he stays out of it, however often it opens. */

@@ -191,6 +191,18 @@ test.each([
   },
 );
 
+test('whoever opens messages as the call ends stays in them where somebody else is', async () => {
+  const { manager, push, leg, context } = await startTalking();
+  await leg('1', 'audio', `userid=${AL}`);
+  await leg('2', 'im', `userid=${BO}`);
+  manager.openIMSessionMultipleUsers([BO], 'c1', 'r1');
+  push('ConversationEnded', 'c1');
+  push('UpdateCall', 'c1');
+  push('UpdateCallLeg', 'c1', 'p2', '2', 'im', `userid=${BO}`);
+  await leg('3', 'im', `userid=${AL}`, `creator=${AL}`);
+  expect(context()?.event_onComMg_newCommunication_AlreadySent).toBe(true);
+});
+
 test('only those who may give orders are obeyed', async () => {
   const { push, conversation, host, leg, update } = await startTalking();
   await update(`owner=${AL}`);

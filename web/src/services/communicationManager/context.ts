@@ -103,6 +103,8 @@ export class CConversationContext extends CUnsubscribeAll {
    * "HangUpMustBeDone" of it: the call is ended once more at the next connection.
    */
   hangUpUsingTamsa: 'none' | 'hangUpShouldBeDone' | 'HangUpMustBeDone' = 'none';
+  /** The user logs out, and the softphone has hung up in the call: it ends for the host when he is logged out. */
+  endsWithLogout = false;
   /** "disconnected" from a break of the connection until it is known whether the call still lives. */
   tag: 'connected' | 'disconnected' | undefined;
   /** The ids of sessions that don't count for the call, such as the one in which the server first called the user. */

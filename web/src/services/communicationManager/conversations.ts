@@ -154,12 +154,13 @@ export class Conversations extends ManagerPart<CCommunicationManager> {
   }
 
   /**
-   * Whether the server has yet to open messages for him: he would be alone in them now. But if he has written already, that brings
-   * the others in, and into a meeting they can come by themselves.
+   * Whether the server has yet to open messages in which nobody is: he would be alone in them now. But if he has written already,
+   * that brings the others in, and into a meeting they can come by themselves.
    */
   #wasOpeningMessages({ id, manager, mediasStatus }: CConversationContext, { call, IMs }: CConversation): boolean {
     const isMeeting = !!manager.library.conferences.conferenceById[id];
-    return mediasStatus.im && !call.getMyId('im') && !isMeeting && !IMs.IMs.some(({ out }) => out);
+    const isUsed = Object.values(call.legs).some(({ type }) => type === 'im') || IMs.IMs.some(({ out }) => out);
+    return mediasStatus.im && !isMeeting && !isUsed;
   }
 
   // Older servers keep no history of messages

@@ -51,7 +51,7 @@ export class CLocalSIPConversationContext {
   /** The number of the user's manager, who was called. */
   declare initialCalled?: string;
   declare videoRequested?: 'inprogress' | 'askedFromDistant';
-  /** The request that has placed the call. */
+  /** The request that has placed the call; "" where none is known. Missing for a call that the softphone hasn't dialled. */
   declare createdBy?: string;
   /** The id of the request for a video call, under which its failure is reported. */
   declare requestId?: string;

@@ -4,6 +4,7 @@ import { type Command, line } from '../../../../dev/server/sessionServer';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
 import { startCalling } from '../../../../dev/testing/calling';
 import {
+  logIn,
   type Middleware,
   type SignedIn,
   seconds,
@@ -296,6 +297,28 @@ test.each<[string, (phone: SignedIn, ring: () => Promise<void>, hangUp: () => vo
   expect(told).not.toContain('closeCommunication');
 });
 
+test('whoever logs out during a call sees its end at once, and is left alone when he is back in it at his desk phone', async () => {
+  const { phone, callId, act } = await startTalking();
+  const { root, company } = phone;
+  heard(phone);
+  root.connectManager.logout();
+  await seconds(10);
+  expect(heard(phone)).toContain('updateCallMediaState Idle');
+  await act('bo', 'addParticipant', { callee: '5000' });
+  await act('al', 'answer', { deviceId: 'desk1' });
+  await logIn(root);
+  await seconds(60);
+  expect(company.conversations.all.get(callId)?.legOf(AL, 'audio')).toMatchObject({ state: 'ACTIVE' });
+});
+
+test('a call at his desk phone goes on when he logs out', async () => {
+  const { talkTo, manager, root } = await startCalling();
+  const [callId] = [await talkTo('bo', 'desk1'), await talkTo('cy')];
+  root.connectManager.logout();
+  await seconds(10);
+  expect(Object.keys(manager.conversationContexts)).toEqual([callId]);
+});
+
 test('whoever hangs up during a break is asked when he is called again in it, also under remote call control', async () => {
   const { phone, callId, act } = await startTalking();
   phone.manager.setRemoteCallControlMode(true);
@@ -338,6 +361,23 @@ test('a call stays while nobody says which ones live, and is on hold as the exch
   web.soap('ZukTelephony', 'getTelephonicState', () => []);
   await seconds(60);
   expect(heard(phone).at(-1)).toBe('closeCommunication');
+});
+
+test('whoever holds his call before the exchange has said which ones live keeps it on hold', async () => {
+  const { talkTo, softphone, company, root, events } = await startCalling();
+  await talkTo('bo');
+  const isQuestion = ({ body }: { body: string }) => body.includes('getTelephonicState');
+  company.delayAnswers(3, isQuestion);
+  root.connectManager.subscribe(null, 'onConnectionMgr_ConnectSuccess', () => {
+    setTimeout(() => softphone.onCommand('HoldCall', 'sip1'), 1000);
+  });
+  events();
+  const before = company.requests.length;
+  company.session.pipe?.cut();
+  await seconds(60);
+  const states = events().flatMap(([, info]) => (info as { callState?: string }).callState ?? []);
+  expect(new Set(states)).toEqual(new Set(['Hold']));
+  expect(company.requests.slice(before).filter(isQuestion)).toHaveLength(2);
 });
 
 /** Somebody and "bo" write to each other. */

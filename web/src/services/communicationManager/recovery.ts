@@ -34,6 +34,8 @@ interface LivingCall {
 export class Recovery extends ManagerPart<CCommunicationManager> {
   /** Begins anew with each break and each success: what was begun before, such as a question, is dropped. */
   readonly #connection = new Undertaking();
+  /** What the exchange says of the calls is old once the session server has told of the user's own part in one. */
+  readonly #question = new Undertaking();
 
   override start(): void {
     // A new event pipe begins with this message, and then tells all that is under way. It may break before there is a success.
@@ -42,6 +44,11 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
         for (const context of this.#contexts) this.#mark(context);
       },
     });
+    const noteOwnPart = (callId: string, _party: string, legId: string) => {
+      if (this.manager.myAudio(callId)?.id === legId) this.#question.begin();
+    };
+    // The data model hears of the leg first.
+    hear(this, this.manager.library.server, { UpdateCallLeg: noteOwnPart }, { priority: 9 });
     this.manager.followConnection(
       (_success, isFirst) => this.#resume(isFirst),
       ({ cause }) => this.#interrupt(cause),
@@ -84,12 +91,21 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
         if (RINGING.includes(audioFsm.current) && !SIPSessionId) manager.endOwnAudio(id);
       }
     }
+    if (cause === 'LOGOUT') this.#endHungUp();
     for (const context of this.#contexts) {
       this.#doubt(context);
       context.conversation?.documents.doubt();
       if (isPipeBroken && context.hangUpUsingTamsa === 'hangUpShouldBeDone') showEnd(context);
     }
     if (isPipeBroken) this.#endOldMessages();
+  }
+
+  /** Nobody will tell him of the calls that the logout has hung up. Others go on: he may be logged out without having asked. */
+  #endHungUp(): void {
+    for (const context of this.#contexts) {
+      if (context.endsWithLogout) this.manager.endOwnAudio(context.id);
+      context.endsWithLogout = false;
+    }
   }
 
   /** Only the exchange knows whether the call lives, unless the user's computer carries it. */
@@ -208,8 +224,12 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   #askForCalls(isFirst: boolean): void {
     const { manager } = this;
+    const compare = this.#question.whileCurrent(
+      (calls: readonly LivingCall[]) => this.#compare(calls, isFirst),
+      () => this.#askForCalls(isFirst),
+    );
     const take = this.#connection.whileCurrent((calls: unknown) => {
-      if (Array.isArray(calls)) this.#compare(calls, isFirst);
+      if (Array.isArray(calls)) compare(calls);
       else if (this.#contexts.some(({ tag }) => tag === 'disconnected')) {
         logger.warn(this.logCategory, 'Nobody knows which calls live: all stay until the exchange says it');
         const askAgain = this.#connection.whileCurrent(() => this.#askForCalls(isFirst));

@@ -149,6 +149,47 @@ test.each(['his phone', 'a PYX phone'])(
   },
 );
 
+test('the notice of the cellular line goes when the exchange tells before the phone that he has answered there', async () => {
+  const { manager, root, callFrom, company, events } = await startCalling({ company: pyxSoftphoneCompany() });
+  const cellular = (state: 'incoming' | 'connected') =>
+    root.nativeInterface.dispatch('onNativeInterface_GSMEvent', [{ state, number: '5001' }]);
+  await callFrom('bo');
+  events();
+  cellular('incoming');
+  const gsmId = manager.gsmContext?.gsmId;
+  expect(events()).toMatchObject([['onComMg_audioMediaInvitation', { gsmId }]]);
+  company.calls.act('al', 'answer', { deviceId: '7000' });
+  await seconds(0.1);
+  cellular('connected');
+  expect(events()).toContainEqual(['onComMg_closeInvitation', { callId: '', sipSessionId: '', gsmId }]);
+});
+
+test.each([
+  ['his phone', ['Conversation', 'Conversation', 'Conversation']],
+  ['his phone, and put on hold,', ['Conversation', 'Hold', 'Hold', 'Hold']],
+  ['a PYX phone', ['Conversation', 'Conversation', 'Conversation']],
+])(
+  'a call dialled on %s rings no more once it is answered, however late the server tells of it',
+  async (how, states) => {
+    const company = how.includes('PYX') ? pyxSoftphoneCompany() : new Company();
+    const { manager, delayNews, softphone, events } = await startCalling({ company });
+    delayNews(2);
+    manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'r1');
+    await seconds(0.5);
+    company.calls.act('bo', 'answer');
+    await seconds(0.1);
+    if (how.includes('hold')) softphone.onCommand('HoldCall', 'sip1');
+    await seconds(5);
+    const told = events().flatMap(([, info]) => {
+      const { callState, sipSessionId } = info as { callState?: string; sipSessionId?: string };
+      return callState ? [{ callState, sipSessionId }] : [];
+    });
+    expect(told.map(({ callState }) => callState)).toEqual(states);
+    // The session that the host shows already is that of the server's call.
+    expect(told[1]?.sipSessionId).toBe('sip1');
+  },
+);
+
 test('on the desktop the host hears that a call is dialled before it rings', async () => {
   const { told, ask, company } = await startAtDesk({ frontEnd: { zukAccess: 'ui_qt', managersToStart: [] } });
   expect(await told(() => ask('c1', BO))).toEqual(['Dialing', 'DialingDone']);
@@ -171,6 +212,21 @@ test('who is sent on hears that it rings there', async () => {
   await seconds(1);
   expect(await told(() => company.calls.act('cy', 'transfer'))).toEqual(['Idle', 'Calling']);
   expect(await told(() => company.calls.act('bo', 'answer'))).toEqual(['Conversation']);
+});
+
+test('who is sent on in a call that he has dialled on his softphone hears that it rings there', async () => {
+  const { manager, company, softphone, events } = await startCalling();
+  manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'r1');
+  for (const action of ['', 'answer', 'hold']) {
+    company.calls.act('bo', action);
+    await seconds(1);
+  }
+  // He stays connected there.
+  softphone.play = () => {};
+  company.calls.act('bo', 'blindTransfer', { transferTo: '5002' });
+  await seconds(1);
+  const states = events().flatMap(([, info]) => (info as { callState?: string }).callState ?? []);
+  expect(states.slice(-2)).toEqual(['Hold', 'Calling']);
 });
 
 test('a call that has begun before the user signs in is shown with whom he talks', async () => {

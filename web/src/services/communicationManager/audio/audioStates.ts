@@ -9,7 +9,7 @@ import { hasAudio, isDialledAs } from '../legs';
 import { isShown } from '../parties';
 import { carry } from '../softphone/cellularCall';
 import { matchMicrophone } from '../softphone/microphone';
-import { softphoneOf } from '../softphone/sessionRecords';
+import { isAnswered, softphoneOf, talkingState } from '../softphone/sessionRecords';
 import {
   awaitSession,
   dropSession,
@@ -22,7 +22,7 @@ import {
 } from '../softphone/sipLink';
 import { endAudio, forgetRequests, stopWatchdog } from './audioEnd';
 import type { AudioEvent, AudioState, CalledParty } from './audioMachine';
-import { answerOnMainDevice, meetSession, tellCalling } from './serverCallsUser';
+import { answerOnMainDevice, meetSession, takeCallBack, tellCalling } from './serverCallsUser';
 
 /** How the user's audio in a call came into its state. */
 export interface Entered {
@@ -79,12 +79,16 @@ export const AUDIO_STATES: AudioStates = {
 
   onOutGoingRinging(context, { from }) {
     const { id, manager, conversation } = context;
-    linkMissingSession(context);
-    if (context.MDWCallState === 'Calling') return;
+    const found = manager.getSipContext(linkMissingSession(context));
+    // He has added audio to messages, and the server tells only now in which session it calls him.
+    const isCalled = context.addAudioRequested && found?.state === 'SIP_incoming';
+    if (isCalled) takeCallBack(context, found.SIPSessionId, 'server');
+    const state = answeredState(context) ?? 'Calling';
+    if (context.MDWCallState === state) return;
     if (from === 'IncomingRingInProgress') {
       const called = conversation?.call['jeb.callData.initialCalled'] || manager.me.phoneNumber;
-      manager.send_onComMg_callMediaOpened(manager.getUserCompleteInfo(called, id), id, 'Calling');
-    } else manager.sendOnUpdateCommunication(id, 'Calling');
+      manager.send_onComMg_callMediaOpened(manager.getUserCompleteInfo(called, id), id, state);
+    } else manager.sendOnUpdateCommunication(id, state);
   },
 
   onIncomingRingInProgress(context, _entered, callerId, hasSipStack) {
@@ -126,7 +130,7 @@ export const AUDIO_STATES: AudioStates = {
       case 'WaitOutgoingRing':
         showMembers(context);
         tellCalling(context);
-        manager.sendOnUpdateCommunication(id, 'Conversation');
+        manager.sendOnUpdateCommunication(id, talkingState(context));
         break;
       case 'OnHold':
       case 'ActiveHold':
@@ -202,10 +206,22 @@ function showCallPlacedElsewhere(context: CConversationContext, calledId: string
   }
   const called = manager.getUserCompleteInfo(calledId, id);
   const isDialling = conversation?.call['jeb.callData.state'] === 'DIALING';
-  manager.send_onComMg_callMediaOpened(called, id, isDialling ? 'Dialing' : 'Calling');
+  const state = answeredState(context) ?? (isDialling ? 'Dialing' : 'Calling');
+  manager.send_onComMg_callMediaOpened(called, id, state);
   if (!isDialledAs(context, manager.ZUKMakeCall_RequestId)) return;
   manager.sendOnUpdateCommunication(id, 'DialingDone');
   manager.ZUKMakeCall_RequestId = undefined;
+}
+
+/**
+ * What the host shows of a call that was dialled on the softphone, and answered there before the server has told that it
+ * rings. Whoever is transferred talks on in the same session while the next phone rings: that is news.
+ */
+function answeredState({ manager, SIPSessionId, conversation }: CConversationContext) {
+  const record = manager.getSipContext(SIPSessionId);
+  const isTransferred = conversation?.call['jeb.cause'] === 'TRANSFERRED';
+  if (record?.createdBy === undefined || !isAnswered(record) || isTransferred) return undefined;
+  return record.state === 'SIP_held' ? 'Hold' : 'Conversation';
 }
 
 // The user is called
@@ -230,7 +246,7 @@ function showAnswered(context: CConversationContext, from: AudioState, call: CCa
   const device = own?.['jeb.state'] === 'ACTIVE' ? own['jeb.deviceId'] : undefined;
   if (device) followAnswer(context, from, device);
   showMembers(context);
-  manager.send_onComMg_callMediaOpened(caller, id, 'Conversation');
+  manager.send_onComMg_callMediaOpened(caller, id, talkingState(context));
 }
 
 /** He has answered on the phone's cellular line, or on another device than the softphone, which still rings. */
@@ -243,7 +259,14 @@ function followAnswer(context: CConversationContext, from: AudioState, device: s
   const mobile = me.local.getMobileAndroidDevice();
   if (!mobile || hasSession(context)) return;
   if (device !== mobile.id) context.gsmId = undefined;
-  else if (gsmContext) carry(gsmContext, context);
+  else if (gsmContext) {
+    // The phone hasn't told yet that he has answered there: the line still has a notice of its own.
+    if (gsmContext.isShown && !gsmContext.isConnected) {
+      manager.closeCallToastNotification('', '', gsmContext.gsmId);
+      gsmContext.isShown = false;
+    }
+    carry(gsmContext, context);
+  }
 }
 
 /** The host hears of a call when somebody talks already. */
@@ -259,10 +282,11 @@ function showRunningCall(context: CConversationContext): void {
     Object.values(conversation.members.users).flatMap(({ userid }) => manager.getUserCompleteInfo(userid, id) ?? []),
   );
   const other = [...participants].find((participant) => !me.owns(participant));
+  const state = talkingState(context);
   for (const participant of participants) {
-    if (participant === other) manager.send_onComMg_callMediaOpened(other, id, 'Conversation');
+    if (participant === other) manager.send_onComMg_callMediaOpened(other, id, state);
     else if (!isShown(context, participant)) manager.sendOnAddParticipantIntoCommunication(id, participant);
   }
-  if (!other) manager.send_onComMg_callMediaOpened(me.local.participant, id, 'Conversation');
+  if (!other) manager.send_onComMg_callMediaOpened(me.local.participant, id, state);
   showStatuses(context);
 }

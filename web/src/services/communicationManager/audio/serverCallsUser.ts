@@ -17,15 +17,19 @@ export function meetSession(context: CConversationContext, sipSessionId: string)
   else manager.send_onComMg_sipCallIdLinkage(id);
 }
 
-/**
- * Answers the session in which the server calls the user. The call doesn't keep it, unless he comes into a conference or adds
- * audio with it. `toldBy` is who has told first: the server with an update of the call, or the softphone by ringing.
- */
-export function acceptCallBack(
-  context: CConversationContext,
-  sipSessionId: string,
-  toldBy: 'server' | 'softphone',
-): void {
+/** Answers the session in which the server calls the user, or ends it if he has hung up before the server could call him. */
+export function takeCallBack(context: CConversationContext, sipSessionId: string, toldBy: Teller): void {
+  const { id, manager } = context;
+  const isOver = manager.isClosing(id) || manager.myAudio(id)?.isLeaving;
+  if (isOver) softphoneOf(manager)?.HangupCall(sipSessionId);
+  else acceptCallBack(context, sipSessionId, toldBy);
+}
+
+/** Who has told first that the server calls the user: itself with an update of the call, or the softphone by ringing. */
+type Teller = 'server' | 'softphone';
+
+/** The call doesn't keep the session, unless he comes into a conference or adds audio with it. */
+function acceptCallBack(context: CConversationContext, sipSessionId: string, toldBy: Teller): void {
   const { id, manager } = context;
   softphoneOf(manager)?.AcceptCall(sipSessionId);
   if (toldBy === 'server') {

@@ -29,7 +29,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
   send_onComMg_callMediaOpened(
     participant: CParticipant | undefined,
     callId: string,
-    callState: Extract<CallState, 'Dialing' | 'DialingDone' | 'Calling' | 'Conversation'>,
+    callState: Exclude<CallState, 'Idle'>,
   ): void {
     const { manager } = this;
     this.send_onComMg_sipCallIdLinkage(callId);

@@ -104,6 +104,37 @@ test('a notice waits until it is known who calls, but not for long', async () =>
   expect(notices()).toMatchObject([['audioMediaInvitation', { callerInfo: { type: 'ANONYMOUS' } }]]);
 });
 
+test.each<[deed: string, ...commands: ('AcceptCall' | 'HoldCall' | 'RejectCall')[]]>([
+  ['answered', 'AcceptCall'],
+  ['answered and put on hold', 'AcceptCall', 'HoldCall'],
+])('a call that he has %s rings no second time when the server tells late of it', async (_deed, ...commands) => {
+  const { company, delayNews, softphone, events } = await startCalling();
+  delayNews(2);
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1.3);
+  events();
+  for (const command of commands) {
+    softphone.onCommand(command, 'sip1');
+    await seconds(0.1);
+  }
+  await seconds(5);
+  const names = events().map(([name]) => name.slice(8));
+  expect([names.includes('audioMediaInvitation'), names.includes('sipCallIdLinkage')]).toEqual([false, true]);
+});
+
+test.each(['rejects', 'misses'])('a caller whom he %s while it is not known who it is rings no more', async (deed) => {
+  const { company, delayNews, softphone, events } = await startCalling();
+  company.delayRequests(5, ({ body }) => body.includes('getContactProfile'));
+  delayNews(0.5);
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+  await seconds(1.4);
+  events();
+  if (deed === 'rejects') softphone.onCommand('RejectCall', 'sip1');
+  else company.calls.act('bo', 'dropMe');
+  await seconds(5);
+  expect(events().map(([name]) => name)).not.toContain('onComMg_audioMediaInvitation');
+});
+
 test('under remote call control the host only hears of new ways to take the call', async () => {
   const { manager, context, notices, change, root } = await startRinging();
   manager.isRCCActivated = true;

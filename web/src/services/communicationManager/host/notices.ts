@@ -13,6 +13,7 @@ import type { InvitationCapabilities, ShownParticipant } from '../events';
 import { isAnonymous } from '../legs';
 import { audioLegsOf } from '../parties';
 import { showServerlessCall } from '../softphone/serverlessCalls';
+import { isAnswered } from '../softphone/sessionRecords';
 import { hasSession } from '../softphone/sipLink';
 
 /** Milliseconds for which a notice waits until it is known who calls. */
@@ -37,7 +38,8 @@ export class Notices extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const context = manager.needConversationContext(callId);
     context.mediasStatus.audio = true;
-    if (manager.getSipContext(context.SIPSessionId)?.videoActivated) context.mediasStatus.video = true;
+    const ringing = manager.getSipContext(context.SIPSessionId);
+    if (ringing?.videoActivated) context.mediasStatus.video = true;
 
     let wait: ReturnType<typeof setTimeout> | undefined;
     // The callback also runs for a caller who is known at once: then nothing waits, and the notice goes out below.
@@ -45,6 +47,8 @@ export class Notices extends ManagerPart<CCommunicationManager> {
       if (!wait) return;
       clearTimeout(wait);
       wait = undefined;
+      // The softphone has fallen silent, and the server may not have told yet that the call is over.
+      if (ringing && !manager.getSipContext(ringing.SIPSessionId)) return;
       this.#linkSession(context);
       this.sendOpenCallToastNotification(callId, participant ?? caller, context, forceRefresh);
     });
@@ -91,6 +95,10 @@ export class Notices extends ManagerPart<CCommunicationManager> {
     manager.send_onComMg_sipCallIdLinkage(callId);
 
     const session = manager.getSipContext(comContext.SIPSessionId);
+    if (isAnswered(session)) {
+      logger.info(this.logCategory, `There is no notice of ${callId} : the server tells late that it rings`);
+      return;
+    }
     const isHidden = (party: Party) => !!party && audioLegsOf(call, party).some(isAnonymous);
     const show = (party: Party, hides: boolean): ShownParticipant | undefined => {
       const json = participantManager.serializeParticipant(party);

@@ -93,9 +93,8 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
     }
     showMembers(context, ({ userid }) => !manager.me.is(userid));
     documents.refresh();
-    // If he has opened the messages the host knows the presentation, and if he joins with audio it is told in a moment.
-    const isToldElsewhere = context.isPresentationShown || manager.isJoining(context.id);
-    if (call.getMyId('im') && !isToldElsewhere) showPresentation(context);
+    // If he joins with audio, or is still opening the messages, the host is told in a moment.
+    if (!call.hasOwnerLeft() && !manager.isJoining(context.id)) showPresentation(context);
     manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(context.id);
     context.ownerHasLeftItsConf = false;
   }

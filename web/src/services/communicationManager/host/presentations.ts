@@ -14,8 +14,10 @@ export function showRunning(context: CConversationContext): void {
   manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(id);
 }
 
-export function showPresentation({ manager, presentationInfo }: CConversationContext): void {
-  if (presentationInfo) manager.root.startedManager('presentationManager')?.sendEventPresentation(presentationInfo);
+/** Tells the host of the running presentation, unless it has heard of one since the user has come. */
+export function showPresentation({ manager, presentationInfo, isPresentationShown }: CConversationContext): void {
+  if (!presentationInfo || isPresentationShown) return;
+  manager.root.startedManager('presentationManager')?.sendEventPresentation(presentationInfo);
 }
 
 /** Presentations and meetings, as far as they are a matter of their communications. */

@@ -66,6 +66,8 @@ export class IMOpening extends ManagerPart<CCommunicationManager> {
     showMembers(context);
     if (!manager.me.ownsCall(conversation.call)) return;
     showDocuments(manager, conversation);
+    // With the messages the host shows the presentation anew.
+    context.isPresentationShown = false;
     showRunning(context);
   }
 

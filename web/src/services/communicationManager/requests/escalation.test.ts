@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startCalling } from '../../../../../dev/testing/calling';
 import { seconds } from '../../../../../dev/testing/middleware';
 
-const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'];
+const [AL, BO, CY] = ['al@example.com', 'bo@example.com', 'cy@example.com'] as const;
 
 /** "al" writes with others, in the conversation "c1" that he has begun. */
 async function startWriting(...others: string[]) {
@@ -63,6 +63,46 @@ test.each([false, true])(
     expect(audio()).toBe(isGivenUp ? 'Idle' : 'Conversation');
   },
 );
+
+test.each([
+  ['his softphone answers for him', 'AcceptCall', 'Conversation'],
+  ['it ends the call that he has hung up', 'HangupCall', 'Idle'],
+  ['it rings on if he has not asked for the call', undefined, 'OutGoingRinging'],
+])('he adds audio to messages, and the other phone rings before his own: %s', async (_name, command, state) => {
+  const { manager, company, softphone, audio } = await startWriting(BO);
+  const begin = softphone.begin.bind(softphone);
+  softphone.begin = (session) => void setTimeout(begin, 500, session);
+  manager.addAudioMedia({ callId: 'c1' }, 'r1');
+  await seconds(0.2);
+  company.conversations.change(() => {
+    Object.assign(company.conversations.all.get('c1')?.legOf(BO, 'audio') ?? {}, { deviceId: 'mobile2' });
+  });
+  await seconds(0.1);
+  expect(audio()).toBe('OutGoingRinging');
+  company.delayRequests(5);
+  if (command === 'HangupCall') manager.releaseCall('c1');
+  if (!command) manager.needConversationContext('c1').addAudioRequested = false;
+  await seconds(0.5);
+  expect(softphone.commands()[0]?.[0]).toBe(command);
+  company.calls.act('bo', 'answer');
+  await seconds(1);
+  expect(audio()).toBe(state);
+});
+
+test('he adds audio to messages, and is answered for, though only the leg of the other one tells in which session', async () => {
+  const { manager, company, audio } = await startWriting(BO);
+  for (const pipe of company.session.pipesOf('al')) {
+    const { write } = pipe;
+    pipe.write = (text) => {
+      const isOwn = String(text).includes(`"audio","userid=${AL}"`);
+      const told = isOwn ? `${String(text).replace(/wuz_callid=[^"]*/, '')}Server.UpdateCallEnd("c1");\n` : text;
+      setTimeout(write, 700, told);
+    };
+  }
+  manager.addAudioMedia({ callId: 'c1' }, 'r1');
+  await seconds(2);
+  expect(audio()).toBe('Conversation');
+});
 
 test('a call that the user has given up is over for the host when he opens the messages again', async () => {
   const { manager, told, company, events, audio } = await startWriting(BO);

@@ -40,8 +40,34 @@ test('nobody is called whom the user has given up while his number was looked fo
     setTimeout(() => company.handle(request, reply), isNumber ? 3000 : 0);
   });
   const { manager, told } = await startCalling({ company, network });
-  const call = () => manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '030 987' }, 'r1');
+  const call = (numberToCall = '030 987') => manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall }, 'r1');
+  const giveUp = () => manager.releaseCall(undefined, undefined, undefined, 'r1');
   expect(await told(call)).toEqual([]);
-  expect(await told(() => manager.releaseCall(undefined, undefined, undefined, 'r1'), 10)).toEqual([]);
+  expect(await told(giveUp, 10)).toEqual([]);
+  // He taps twice.
+  giveUp();
   expect(await told(call)).toEqual(['softphone MakeAudioCall sip:030987 r1']);
+  manager.releaseCall(undefined, 'sip1');
+  await seconds(10);
+
+  const change = () => {
+    call('030 111');
+    giveUp();
+    call('030 222');
+  };
+  expect(await told(change, 10)).toEqual(['softphone MakeAudioCall sip:030222 r1']);
+});
+
+test.each([
+  ['nobody could be called', ''],
+  ['the other one had rejected it', '5001'],
+])('a call that was given up when %s holds up no later one with its request id', async (_name, numberToCall) => {
+  const { manager, company, told } = await startCalling();
+  manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall }, 'r1');
+  await seconds(1);
+  company.calls.act('bo', 'reject');
+  await seconds(5);
+  manager.releaseCall(undefined, undefined, undefined, 'r1');
+  await told(() => manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5002' }, 'r1'));
+  expect(company.calls.callsOf('cy')).toHaveLength(1);
 });

@@ -69,6 +69,19 @@ test('the bridge calls the user once he is in the messages', async () => {
   softphone.end('sip2');
 });
 
+test('the phone of a PYX user who joins a meeting does not ring, though the server is late to tell why it calls', async () => {
+  const phone = await startMeeting(startCalling({ company: pyxSoftphoneCompany() }));
+  const { manager, audio, delayNews, events, softphone } = phone;
+  const rings = () => events().some(([name]) => name === 'onComMg_audioMediaInvitation');
+  delayNews(2);
+  manager.joinMeetingWithAudio('conf2', 'r1');
+  await seconds(5);
+  expect([rings(), audio('conf2')]).toEqual([false, 'Conversation']);
+  // Other people's calls come from his own number, too.
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5000' });
+  expect(rings()).toBe(true);
+});
+
 test('whoever hangs up before the bridge has called, and joins again, is in the meeting', async () => {
   const { manager, told, events, audio, company } = await startMeeting();
   const callUser = company.session.answerOf('join_bix_conference');
@@ -582,6 +595,16 @@ test("a PYX user's softphone goes on with his other call after a meeting, and co
   expect(await told(() => softphone.register())).toContain(called('VIDEO_5000'));
   await leave();
   expect(number()).toBe('5000');
+});
+
+test('whoever logs out while his softphone waits for the device of a meeting is no longer called on it', async () => {
+  const { manager, softphone, root } = await startMeeting(startCalling({ company: pyxSoftphoneCompany() }));
+  softphone.register('disconnect');
+  manager.joinMeetingWithVideo('conf1', 'own', 'other', 'r1');
+  await seconds(1);
+  root.connectManager.logout();
+  await seconds(1);
+  expect(root.startedManager('localSipManager')?.localDeviceNumber).toBe('');
 });
 
 test("a host that ends a call's messages without naming them ends nothing else", async () => {

@@ -203,6 +203,7 @@ function freeRequestId(manager: CCommunicationManager, requestId: string): void 
   for (const session of sessions) session.createdBy = '';
   const { placedCall } = manager;
   if (placedCall?.requestId === requestId) manager.placedCall = { ...placedCall, requestId: undefined };
+  manager.expectCall(requestId);
 }
 
 function addressOf(phoneNumber: string): string {

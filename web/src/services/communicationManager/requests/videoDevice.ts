@@ -59,6 +59,8 @@ export function endVideoDevice(manager: CCommunicationManager): void {
   const own = manager.root.traits.asksComputerMode ? undefined : pyxSoftphone(manager.me.local);
   if (own && own.id === softphone?.localDeviceNumber) return;
   stopSoftphone(manager);
+  // With a new account the calls of somebody who has logged out would ring here.
+  if (manager.root.connectManager.zukConnectionState === 'loggedout') return;
   if (own || manager.isQUIBEL_ModeCurrentlyUsed()) softphone?.fetchOwnConfiguration();
 }
 

@@ -4,7 +4,7 @@ import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';
 import { tellFailedCall } from './dialingFailures';
-import { isOver, linkedCall, type SessionEvent } from './sessionRecords';
+import { isOver, linkedCall, type SessionEvent, talkingState } from './sessionRecords';
 import { forgetTold, relink, unlink } from './sipLink';
 
 const NO_MEDIA = { audio: false, video: false };
@@ -83,7 +83,7 @@ function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPC
   if (audioFsm.current === 'Conversation' && conversation) {
     if (!hasLeg()) audioFsm.ev_dropped();
     else {
-      manager.sendOnUpdateCommunication(id, 'Conversation');
+      manager.sendOnUpdateCommunication(id, talkingState(call));
       call.checkDynamicCapabilitiesChange(conversation.call, conversation.call.legs);
     }
   }

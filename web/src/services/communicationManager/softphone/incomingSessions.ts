@@ -4,7 +4,7 @@ import { codeOf, LegCode } from '../../../infrastructure/model/conversation';
 import { getNickname, isPhoneNumber, loginText } from '../../identity';
 import type { ParticipantJson } from '../../participantManager';
 import type { CCommunicationManager } from '..';
-import { acceptCallBack } from '../audio/serverCallsUser';
+import { takeCallBack } from '../audio/serverCallsUser';
 import type { CConversationContext } from '../context';
 import type { CLocalSIPConversationContext } from '../records';
 import { serverlessRights } from './serverlessCalls';
@@ -20,7 +20,7 @@ import {
   updateRecord,
   usesSecondStack,
 } from './sessionRecords';
-import { bindSession, hasSession, linkBothWays, relink } from './sipLink';
+import { bindSession, carriedByPhone, hasSession, linkBothWays, relink } from './sipLink';
 
 /** Milliseconds until the softphone can answer a session that it has just told of. */
 const READY = 100;
@@ -75,18 +75,18 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
       // Another device of his adds audio to messages.
       if (mediasStatus.im) manager.openCallToastNotification(id, caller);
       return;
+    case 'OutGoingRinging':
+      // He has added audio to messages, and the other phone rings already. Nothing else may open his microphone here.
+      if (!call.addAudioRequested) return;
+      takeCallBack(call, sipSessionId, 'softphone');
+      break;
     case 'WaitMakeCallRinging':
     case 'WaitOutgoingRing':
       if (audioFsmPreviousState === 'ServiceInitiated') {
         manager.openCallToastNotification(id, call.firstCalled_userId);
         return;
       }
-      // He has hung up before the server could call him.
-      if (manager.isClosing(id) || manager.myAudio(id)?.isLeaving) {
-        softphoneOf(manager)?.HangupCall(sipSessionId);
-        return;
-      }
-      acceptCallBack(call, sipSessionId, 'softphone');
+      takeCallBack(call, sipSessionId, 'softphone');
       break;
     case 'Conversation':
     case 'OnHold':
@@ -146,7 +146,8 @@ function offerSession(
   const { me, root } = manager;
   // The user's own number calls: that is the server, for a call that he has asked for, and it soon tells which. A PYX user gets
   // other people's calls so, too.
-  const isCallBack = !me.isPyx && !!me.phoneNumber && me.phoneNumber === record.sipRemotePartyNumber;
+  const isOwnNumber = !!me.phoneNumber && me.phoneNumber === record.sipRemotePartyNumber;
+  const isCallBack = isOwnNumber && (!me.isPyx || awaitsCall(manager));
   if (!isCallBack || !root.connectManager.isQadConnected()) {
     openNotice(manager, event, record, call);
     return;
@@ -156,6 +157,13 @@ function offerSession(
     const isRinging = manager.getSipContext(sipSessionId) === record && record.state === 'SIP_incoming';
     if (isRinging && record.QadSessionId === -1 && !record.isOffered) openNotice(manager, event, record);
   });
+}
+
+/** The server is to call the user on the softphone, and hasn't told yet that it does. */
+function awaitsCall({ conversationContexts }: CCommunicationManager): boolean {
+  return Object.values(conversationContexts).some(
+    (context) => context.audioFsm.current === 'WaitMakeCallRinging' && carriedByPhone(context),
+  );
 }
 
 function openNotice(

@@ -11,7 +11,7 @@ import type { CConversationContext } from '../context';
 import { mainDeviceState } from '../devices';
 import { audioLegs } from '../legs';
 import type { CLocalSIPConversationContext } from '../records';
-import { IN_CALL, linkedCall, partyOf } from './sessionRecords';
+import { IN_CALL, isAnswered, linkedCall, partyOf } from './sessionRecords';
 import { bindSession, hasSession, isHungUp, linkBothWays, livingSessions, relink, sessionOf } from './sipLink';
 
 /** Milliseconds until a call is looked at again that may find its session now. */
@@ -195,11 +195,14 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const { excludeList } = session.pyx_correlation;
     const calls = this.#openCalls().map((open) => ({ ...open, state: mainDeviceState(open.context) }));
     switch (sipInfos.signal_data) {
-      case 'ringing':
+      case 'ringing': {
+        // Of two that he has dialled, the one that the server tells of first is that of the session before.
+        const isBehind = this.#freeSessions().some(isAnsweredAhead);
         return calls.find(({ context: { id }, state }) => {
           if (state === 'RINGING_INCOMING') excludeList[id] = true;
-          return state === 'RINGING_OUTGOING' || state === 'DIALING';
+          return !isBehind && (state === 'RINGING_OUTGOING' || state === 'DIALING');
         })?.context;
+      }
       case 'incoming': {
         const joined = sipInfos.qadCallId && joinedWithVideo(calls, sipInfos.qadCallId);
         if (joined) {
@@ -241,28 +244,50 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const free = this.#freeSessions();
     switch (deviceState) {
       case 'RINGING_OUTGOING':
-        return free.find(({ state }) => state === 'SIP_ringing' || state === 'SIP_dialingInProgress');
+        return free.find(
+          (session) =>
+            session.state === 'SIP_ringing' || session.state === 'SIP_dialingInProgress' || isAnsweredAhead(session),
+        );
       case 'RINGING_INCOMING':
         return free.find(({ state, pyx_correlation, sipRemotePartyNumber: number }) => {
           if (state === 'SIP_ringing') pyx_correlation.excludeList[id] = true;
           return state === 'SIP_incoming' && number && isExpected(open, this.#partyOf(number));
         });
       case 'ACTIVE':
-      case 'HELD':
-        return free.find(
-          ({ state, beeingReplacedSoonByAnotherSipSession, pyx_correlation }) =>
-            state === (deviceState === 'HELD' ? 'SIP_held' : 'SIP_Connected') &&
-            !beeingReplacedSoonByAnotherSipSession &&
-            !pyx_correlation.excludeList[id],
+      case 'HELD': {
+        const able = free.filter(
+          ({ beeingReplacedSoonByAnotherSipSession, pyx_correlation }) =>
+            !beeingReplacedSoonByAnotherSipSession && !pyx_correlation.excludeList[id],
         );
+        const expected = deviceState === 'HELD' ? 'SIP_held' : 'SIP_Connected';
+        return (
+          able.find((session) => this.#isShownAhead(open, session)) ?? able.find(({ state }) => state === expected)
+        );
+      }
       default:
         return undefined;
     }
   }
 
+  /**
+   * The host shows the session as a communication of its own, since the server tells late of the call. Meanwhile the user may
+   * have put it on hold, and talk to somebody else: only the other party tells whose session it is.
+   */
+  #isShownAhead(open: OpenCall, session: Session): boolean {
+    const { SipOnlyMode, sipRemotePartyNumber: number } = session;
+    if (!SipOnlyMode || !isAnswered(session) || !number) return false;
+    const party = this.#partyOf(number);
+    return !party.isBridge && isExpected(open, party);
+  }
+
   #freeSessions(): Session[] {
     return livingSessions(this.manager).filter(({ QadSessionId }) => QadSessionId === -1);
   }
+}
+
+/** The user has dialled, and the other party has answered, before the server has told of the call. */
+function isAnsweredAhead(session: Session): boolean {
+  return session.createdBy !== undefined && session.SipOnlyMode && isAnswered(session);
 }
 
 /** Whether the user has the call on his softphone, as his main device, and its session isn't known. */

@@ -87,6 +87,11 @@ export function hasVideo(
   return [MEDIA_TYPE_VIDEO, MEDIA_TYPE_AUDIOVIDEO].some((type) => type === Number(media_type));
 }
 
+/** Whether the user speaks in the session, or has the other party on hold there. */
+export function isAnswered(record: CLocalSIPConversationContext | undefined): boolean {
+  return record?.state === 'SIP_Connected' || record?.state === 'SIP_held';
+}
+
 /** The other party's number, or his SIP address where he is outside the company. */
 export function partyOf({ root }: CCommunicationManager, { user_data = '', requestId }: SipInfos): string {
   return root.participantManager.getPhoneNumberFromSipUri(user_data, requestId);
@@ -103,6 +108,14 @@ export function linkedCall(
 /** Whether the call is over for the user. The softphone may still tell of what was done in it. */
 export function isOver(call: CConversationContext): boolean {
   return call.audioFsm.current === 'Idle' || isHungUp(call);
+}
+
+/**
+ * What the host is shown of a call of which the server tells that the user talks: he may have put it on hold since, and only
+ * the softphone have told of that.
+ */
+export function talkingState({ MDWCallState }: CConversationContext): 'Conversation' | 'Hold' {
+  return MDWCallState === 'Hold' ? 'Hold' : 'Conversation';
 }
 
 /** Finds the server call of a session: by its UUID, or for a PYX user by the state of his devices. */

@@ -13,7 +13,7 @@ import { messageLeaders, uuidLeg } from '../legs';
 import { pretendLegDropped } from '../pretendedMessages';
 import type { CLocalSIPConversationContext } from '../records';
 import { softphoneOf } from './sessionRecords';
-import { bindSession, dropSession, hasSession, livingSessions, relink, unlinkForHost } from './sipLink';
+import { bindSession, dropSession, hasSession, livingSessions, ownSession, relink, unlinkForHost } from './sipLink';
 
 /** Finding out which session of the softphone carries which server call: both know the call's SIP UUID. */
 export class SipCorrelation extends ManagerPart<CCommunicationManager> {
@@ -113,6 +113,9 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
   releaseAllLocalSipCommunicationsAndPresentations(): void {
     const { manager } = this;
     const { me, root } = manager;
+    for (const context of Object.values(manager.conversationContexts)) {
+      context.endsWithLogout = !!manager.getSipContext(ownSession(context));
+    }
     for (const id of Object.keys(manager.sipContextsStorage)) {
       logger.info(this.logCategory, `drop is done using Local Stack SIP for sipSessionId=${id}`);
       softphoneOf(manager)?.HangupCall(id);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startCalling } from '../../../../../dev/testing/calling';
 import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { place, pyxCompany } from '../../../../../dev/testing/routing';
 import { type Content, plugIn, startWithSoftphone } from '../../../../../dev/testing/softphone';
@@ -267,6 +268,19 @@ test.each([['hold'], ['hold', 'retrieve']])(
     expect(call.MDWCallState).toBe('Idle');
   },
 );
+
+test('a call that he holds stays on hold until it is over, however late the server tells of both', async () => {
+  const { talkTo, delayNews, softphone, company, events } = await startCalling();
+  await talkTo('bo');
+  delayNews(2);
+  events();
+  softphone.onCommand('HoldCall', 'sip1');
+  await seconds(1);
+  company.calls.act('bo', 'dropMe');
+  await seconds(5);
+  const states = events().flatMap(([, info]) => (info as { callState?: string }).callState ?? []);
+  expect(new Set(states)).toEqual(new Set(['Hold', 'Idle']));
+});
 
 test('a call that is hung up during a break stays over when the softphone tells late', async () => {
   const { company, call, manager, names, root } = await startSpeaking();
