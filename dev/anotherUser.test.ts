@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { CCoreLibrary } from '../web/src/infrastructure/library';
 import { CGroup } from '../web/src/infrastructure/model/contacts';
 import { CIM } from '../web/src/infrastructure/model/im';
+import type { ComLogRecord } from '../web/src/infrastructure/records/comLog';
 import { Company } from './server/company';
 import { GATE, PRIVATE, PUBLIC } from './server/webServices';
 import { atCompany, markAnswers, marksInMemory, onPhone } from './testing/memory';
@@ -37,30 +38,32 @@ const restoreOnly = () => connectManager.loginSipOnly();
 test.each<[name: string, ...steps: [step: () => void, isOther: boolean][]]>([
   [
     'the same user, however he is written',
-    [login('al'), true],
+    [login('al'), false],
     [login('AL'), false],
     [login('al', 'UC.example.com'), false],
   ],
-  ['the same user from outside', [login('al', PRIVATE, GATE), true], [login('al', PUBLIC), false]],
+  ['the same user from outside', [login('al', PRIVATE, GATE), false], [login('al', PUBLIC), false]],
   [
     'another user, and another server',
-    [login('al'), true],
+    [login('al'), false],
     [login('bo'), true],
     [login('bo', 'other.example.com'), true],
   ],
-  ['a login that fails', [login('al'), true], [login('who'), true], [login('al'), true]],
+  ['a login that fails', [login('al'), false], [login('who'), true], [login('al'), true]],
   [
     'a single sign-on, whose login name is learnt',
-    [signOn('AL@R', 'al'), true],
+    [signOn('AL@R', 'al'), false],
     [signOn('al@r', 'al'), false],
     [login('al'), false],
     [signOn('', 'al'), true],
   ],
-  ['a guest, and who comes after him', [login('al'), true], [join, true], [join, true], [login('al'), true]],
-  ['stored data', [login('al'), true], [restoreOnly, false], [join, true], [restoreOnly, true], [login('al'), false]],
+  ['a guest, and who comes after him', [login('al'), false], [join, true], [join, true], [login('al'), true]],
+  ['a guest who comes first', [join, false], [login('al'), true]],
+  ['a start on stored data that comes first', [restoreOnly, false], [login('al'), true]],
+  ['stored data', [login('al'), false], [restoreOnly, false], [join, true], [restoreOnly, true], [login('al'), false]],
   [
     'stored data of a single sign-on, with a login by password since',
-    [signOn('AL@R', 'al'), true],
+    [signOn('AL@R', 'al'), false],
     [signOn('BO@R', 'bo'), true],
     [login('Al'), true],
     [join, true],
@@ -128,7 +131,11 @@ type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: stri
  */
 const FILL: Readonly<Record<string, Fill>> = {
   CHistoryManager: ({ core: { zukProtocol } }) => zukProtocol.loadCommunicationsLog(20),
-  HistoryItems: ({ core: { communicationsLog } }) => communicationsLog.reloadCommunicationsLog(20, 0),
+  HistoryItems: ({ root, core: { communicationsLog } }) => {
+    communicationsLog.reloadCommunicationsLog(20, 0);
+    const remoteParties = [{ phoneNumber: '0', login: onPhone(), userType: 'USER' }];
+    root.startedManager('historyManager')?.learnHolders([{ remoteParties } as ComLogRecord]);
+  },
   ZUKMessaging: ({ core: { zukProtocol } }) => zukProtocol.loadMessages(20),
   ZUKFep: ({ core: { zukProtocol } }) => zukProtocol.startServerSearchByName('Al', true),
   ZUKNumbering: ({ core: { zukProtocol } }) => zukProtocol.makeCanonical(onPhone(), true, () => {}),
@@ -136,7 +143,10 @@ const FILL: Readonly<Record<string, Fill>> = {
     buddies.addGroups([new CGroup(onPhone())]);
     buddies.addUsers([{ userid: 'bo@example.com', alias: onPhone(), type: 'user' }]);
   },
-  CConferenceList: ({ core: { conferences } }) => conferences.get(() => {}),
+  CConferenceList: ({ core: { conferences, server } }) => {
+    conferences.get(() => {});
+    server.injectEventPipeEvent('DeleteConference', [onPhone()]);
+  },
   CIMSession: ({ core: { conversations } }) =>
     conversations.add().IMs.send(Object.assign(new CIM(), { message: onPhone(), to: 'cy@example.com' })),
   CMessageList: ({ core: { messages }, userId }) => {

@@ -495,6 +495,30 @@ test('a guest joins a conference on the session server alone, and never as a for
   expect(users).toEqual([undefined, 'Guest', 'Guest']);
 });
 
+const signOn = () =>
+  root.connectManager.loginWithSessionID('al@REALM', company.web.openSession('al'), undefined, PRIVATE);
+
+test.each([
+  ['by password', () => login('al'), () => {}, { zuk: true, qad: true }],
+  ['by single sign-on', signOn, () => {}, { zuk: true, qad: true }],
+  [
+    'where the host has switched the web services off itself',
+    () => login('al'),
+    () => root.connectManager.setConnectionMode({ zuk: false, qad: true }),
+    { zuk: false, qad: true },
+  ],
+])('whoever logs in after two guests has the channels from before them, %s', async (_how, enter, setMode, mode) => {
+  await logIn();
+  for (const name of ['One', 'Two']) {
+    root.connectManager.joinConfUsingAccessCode(name, { accessCode: company.accessCode });
+    await seconds(5);
+  }
+  setMode();
+  enter();
+  await seconds(5);
+  expect([news().at(-1), root.connectManager.getConnectionMode()]).toEqual(['ConnectSuccess al again', mode]);
+});
+
 test('network changes within six seconds give one check of each channel, and none during a relogin', async () => {
   const { connectManager } = root;
   const checks = () => [
@@ -582,6 +606,27 @@ test.each([
   accept();
   await seconds(60);
   expect(news()).toEqual(told);
+});
+
+test('while the web services are away a session that they have lost is tried ever more seldom, and a new one at once', async () => {
+  await logIn();
+  company.web.loseSessions();
+  const ends = ['/api/services', '/api/rest'].map((path) => company.route(path, (_request, reply) => reply.cut()));
+  const signIn = company.session.answerOf('signin');
+  const times: number[] = [];
+  company.session.answer('signin', (...command) => {
+    times.push(Date.now() / 1000);
+    signIn(...command);
+  });
+  company.session.pipe?.cut();
+  await seconds(600);
+  const pauses = times.slice(1).map((time, index) => Math.round(time - (times[index] as number)));
+  expect(pauses.slice(0, 3)).toEqual([4, 8, 16]);
+  expect(Math.min(...pauses.slice(3))).toBeGreaterThan(29);
+  expect(Math.max(...pauses)).toBeLessThan(52);
+  for (const end of ends) end();
+  await seconds(25);
+  expect(news().at(-1)).toMatch('ConnectSuccess al again');
 });
 
 test.each([

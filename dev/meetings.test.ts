@@ -84,3 +84,40 @@ test('colleagues meet, and show each other a document and a screen', async () =>
   const gone = await hear(() => al.meetings.deleteMeeting({ callId }));
   expect(gone).toEqual(['meetingDeleted deleteMeetingDone', 'meetingDeleted']);
 });
+
+test.each<[road: string, enter: (al: ReturnType<typeof hostOf>, callId: string) => void]>([
+  ['joins it', ({ meetings }, callId) => meetings.joinMeeting({ callId })],
+  ['joins it with audio', ({ communications }, callId) => communications.joinMeetingWithAudio(callId, 'r1')],
+  ['opens its messages', ({ communications }, callId) => communications.openIMSessionMultipleUsers([], callId, 'r1')],
+])('the owner of a meeting who has left it and %s sees what is shown, and can point', async (_road, enter) => {
+  const company = new Company();
+  const owner = await startSignedIn('presentationManager', { company });
+  const { events } = owner;
+  const [al, bo] = [hostOf(owner), hostOf(await startSignedIn({ company, login: 'bo' }))];
+  /** Runs a step, and gives what the owner's host hears of presentations. */
+  const hear = async (step: () => unknown) => {
+    step();
+    await seconds(3);
+    return events().map(([name]) => name.replace('onPresentationMgr_', ''));
+  };
+  const meeting = company.conferences.add({ owner: 'al@example.com', roster: BO });
+  await hear(() => company.conferences.announce(meeting, [meeting.owner, BO]));
+  const { id: callId } = meeting;
+  await hear(() => al.meetings.joinMeeting({ callId }));
+  await hear(() => bo.meetings.joinMeeting({ callId }));
+  const conversation = al.meetings.library.conversations.getConversation(callId);
+  await hear(() => conversation?.setPrivs({ userid: BO }, 'leader'));
+  await hear(() => al.communications.addDocument({ callId, listFiles: [new File(['x'], 'Plan.ppt')] }));
+  const [documentId = ''] = Object.keys(conversation?.documents.docs ?? {});
+  const page = { callId, documentId, page: 2 };
+  expect(await hear(() => bo.presentations.startPresentation(page))).toEqual(['presentationStarted']);
+  expect(await hear(() => bo.presentations.takeLaser({ callId }))).toEqual(['laserTake']);
+  await hear(() => al.communications.closeIMSession(callId));
+  expect(await hear(() => bo.presentations.releaseLaser({ callId }))).toEqual([]);
+
+  company.session.commands.length = 0;
+  const shown = await hear(() => enter(al, callId));
+  expect(shown.filter((name) => name !== 'onPageChanged')).toEqual(['presentationStarted']);
+  expect(company.session.commands.filter(({ fields }) => fields['display'] === 'im_win')).toEqual([]);
+  expect(await hear(() => al.presentations.takeLaser({ callId }))).toEqual([]);
+});

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { SIP_PASSWORD } from './server/services/deviceManagement';
 import { PRIVATE } from './server/webServices';
-import { acceptServers, type Middleware, newFolder, seconds, startMiddleware } from './testing/middleware';
+import { acceptServers, logIn, type Middleware, newFolder, seconds, startMiddleware } from './testing/middleware';
 import { plugIn, startWithSoftphone, TestSoftphone } from './testing/softphone';
 
 test('a call rings, is answered on the phone and hung up', async () => {
@@ -70,6 +70,21 @@ test('the softphone of a start without a server stays when its user signs on wit
   new TestSoftphone(phone).register();
   await signOn(phone);
   expect([phone.root.connectManager.isQadConnected(), manager?.getSIPRegistrationStatus()]).toEqual([true, 'connect']);
+});
+
+test('a page that is loaded anew during a call hears of its end, though its user has signed in meanwhile', async () => {
+  const phone = await startMiddleware({ address: '&device_name=QOR_MOBILE_ANDROID' });
+  const heard: string[] = [];
+  phone.onEvent(({ name }) => heard.push(name));
+  phone.follow('communicationManager', 'onComMg_sipSessionConnected', 'onComMg_closeCommunication');
+  acceptServers(phone.root);
+  const softphone = new TestSoftphone(phone);
+  softphone.begin({ id: 's1', state: 'RINGING_INCOMING', party: '5001' });
+  softphone.change('s1', 'ACTIVE');
+  await logIn(phone.root);
+  softphone.end('s1');
+  await seconds(1);
+  expect(heard).toEqual(['onComMg_sipSessionConnected', 'onComMg_closeCommunication']);
 });
 
 test('a softphone that is plugged in rings for its user, and does at the exchange what it is told', async () => {

@@ -77,10 +77,10 @@ export class CCommunicationsLog extends CEventDispatcher<typeof EVENTS> {
     this.loadCommunicationsLog(maxResultsPerPage, page, callback);
   }
 
-  /** Asks how many missed calls and messages wait for the user. */
+  /** Asks how many missed calls and messages wait for the user. The callback runs just before the answer is announced. */
   @operation()
-  getSummary(): void {
-    this.#library.zukProtocol.updateCounters();
+  getSummary(answered?: () => void): void {
+    this.#library.zukProtocol.updateCounters(answered);
   }
 
   #load(

@@ -9,7 +9,16 @@ import type { ServiceError } from '../outcome';
 import { keepPassword, keepSecret } from '../secrets';
 import { SignedInUser } from '../signedInUser';
 import { asHurried } from '../unhurried';
-import { type Account, type Device, isPyxAccount, newAccount, readAccount, readDeviceStates, UPDATED } from './account';
+import {
+  type Account,
+  type AskedStates,
+  type Device,
+  isPyxAccount,
+  newAccount,
+  readAccount,
+  readDeviceStates,
+  UPDATED,
+} from './account';
 import { Addresses } from './addresses';
 import { ClientRegistry } from './clients';
 import { Discovery, type PyxServers, type ServerInfo } from './discovery';
@@ -46,6 +55,8 @@ export class ZUKCore extends ClientRegistry {
   readonly #reachability: Reachability;
   readonly #keepAlive: KeepAlive;
   readonly #discovery: Discovery;
+  /** One entry for each question for the devices' states that may still be answered, the latest one last. */
+  readonly #askedStates: AskedStates[] = [];
 
   constructor(applicationType?: string, user = new SignedInUser()) {
     super();
@@ -163,14 +174,20 @@ export class ZUKCore extends ClientRegistry {
   @operation()
   refreshDevicesState(callback?: () => void): void {
     const { account, sid } = this.#session;
+    const asked: AskedStates = new Map(this.getDevices().map(({ id, state }) => [id, state]));
+    this.#askedStates.push(asked);
     const answered = guard(this, 'onGetDevicesStateResult', (document: SoapDocument | undefined, status: string) => {
-      if (status === SOAPProxy.OK) {
-        for (const id of readDeviceStates(this.#session.account, document)) {
-          const place = 'ZUKCore::onGetDevicesStateResult';
-          logger.warn(this.logCategory, `${place} : no state is defined for device=${id}`);
+      const place = this.#askedStates.indexOf(asked);
+      if (status !== SOAPProxy.OK) this.#debug(`ZUKCore::onGetDevicesStateResult error: ${status}`);
+      else if (place >= 0) {
+        // What still comes for earlier questions is older than this answer.
+        this.#askedStates.splice(0, place + 1);
+        for (const id of readDeviceStates(this.#session.account, document, asked, this.#askedStates)) {
+          const where = 'ZUKCore::onGetDevicesStateResult';
+          logger.warn(this.logCategory, `${where} : no state is defined for device=${id}`);
         }
         this.#debug(`devicesList : ${JSON.stringify(this.getDevices())}`);
-      } else this.#debug(`ZUKCore::onGetDevicesStateResult error: ${status}`);
+      }
       callback?.();
     });
     this.getTelephony().getDevicesState(sid || '', account.username ?? '', answered);
@@ -366,7 +383,7 @@ export class ZUKCore extends ClientRegistry {
   #forgetUser(): void {
     this.#session.account = newAccount();
     this.#addresses.forgetGate();
-    this.#discovery.pyxServers = {};
+    this.#discovery.forgetUser();
     for (const client of this.allClients()) client.forgetUser?.();
   }
 

@@ -38,10 +38,12 @@ export class ZUKEventSummary extends SoapClient {
     return this.#summary;
   }
 
-  updateCounters(): void {
+  /** The callback runs when there is an answer, before the listeners get it. */
+  updateCounters(answered?: () => void): void {
     this.call('getEventSummary', undefined, readEventSummary, (outcome, status) => {
       if (outcome.ok) {
         Object.assign(this.#summary, outcome.value);
+        answered?.();
         this.core?.getHub().send(this.E_COUNTERS_UP, this.#summary);
         return;
       }

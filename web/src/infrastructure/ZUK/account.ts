@@ -150,12 +150,26 @@ function mainDeviceOf(devices: readonly Device[]): string | undefined {
 
 const readStates = list('deviceState', record({ deviceId: text('deviceId'), state: text('state') }));
 
-/** Gives the known devices the states of an answer; returns the ids of those that came without one. */
-export function readDeviceStates(account: Account, document: XmlDocument | undefined): string[] {
+/** The devices' states by id, as they were when the server was asked for them. */
+export type AskedStates = Map<string, string | undefined>;
+
+/**
+ * Gives the known devices the states of an answer; returns the ids of those that came without one. A device whose state has
+ * changed since the question keeps it, since the server has pushed a newer one. What an answer brings is no such change for
+ * the `later` questions.
+ */
+export function readDeviceStates(
+  account: Account,
+  document: XmlDocument | undefined,
+  asked: AskedStates,
+  later: readonly AskedStates[],
+): string[] {
   const states = readStates(document);
   for (const { deviceId, state } of states) {
     const device = account.devicesList.filter(({ id }) => id === deviceId).at(-1);
-    if (device) device.state = state;
+    if (!device || device.state !== asked.get(deviceId)) continue;
+    device.state = state;
+    for (const question of later) question.set(deviceId, state);
   }
   return states.filter(({ state }) => !state).map(({ deviceId }) => deviceId);
 }

@@ -5,6 +5,7 @@ import type { PublicInfo } from '../network';
 import { guard, operation } from '../operation';
 import { BAD_SESSION, isSessionUnknown } from '../outcome';
 import { keepPassword } from '../secrets';
+import { timerObj } from '../timers';
 import { newAccount } from './account';
 import { type Addresses, hostOf, PAGE, secure } from './addresses';
 import { listQorServices, SESSION_SERVER } from './clients';
@@ -36,6 +37,8 @@ export interface PyxServers {
 
 const LOWEST_API = '7.0';
 const FOUND_TIMEOUT = 90_000;
+/** Seconds until a question of the signed-in user's that has failed is asked again; then each time twice as many. */
+const FIRST_DELAY = 20;
 /** Seconds without an answer to the first question after which the company's own address is pinged. */
 const PATIENCE = 4;
 const UNREACHABLE = 'The server is not responding or is not reachable. For help, contact your network administrator.';
@@ -82,6 +85,9 @@ export class Discovery {
   readonly #silence: Silence;
   /** How many answers of the locator may still come. Only the last one's failure is reported. */
   #awaited = 0;
+  /** Ask again where the softphone's device management is, and where a PYX user's call servers are. */
+  readonly #deviceManagementTimer = new timerObj('deviceManagementTimer');
+  readonly #pyxTimer = new timerObj('pyxTimer');
 
   constructor(core: ZUKCore, session: Session, addresses: Addresses, keepAlive: KeepAlive, reachability: Reachability) {
     this.rest = new RestDiscovery(core, session, addresses);
@@ -305,8 +311,8 @@ export class Discovery {
   }
 
   /**
-   * Finds the addresses of the softphone's device management. A user who may not use it gets no answer. When the
-   * servers can't be asked the callback comes without addresses: the softphone may have an earlier configuration.
+   * Finds the addresses of the softphone's device management. A user who may not use it gets no answer. When the servers
+   * can't be asked the callback first comes without addresses: the softphone may have an earlier configuration.
    */
   @operation()
   getServicesLocationsforDeviceManagement(cb: (urls?: { publicUrl: string; privateUrl: string }) => void): void {
@@ -326,14 +332,14 @@ export class Discovery {
         cb(urls);
       }
     };
-    this.#askLocations('servicesLocationsDeviceManagementResult', ['DeviceManagement'], found, () => cb());
+    this.#askLocations(this.#deviceManagementTimer, ['DeviceManagement'], found, () => cb());
   }
 
   /** Finds the call servers of a PYX user. */
   @operation()
   getServicesLocationsPyx(): void {
     this.pyxServers = {};
-    this.#askLocations('servicesLocationsPyxResult', Object.keys(PYX_SERVERS), (document) => {
+    this.#askLocations(this.#pyxTimer, Object.keys(PYX_SERVERS), (document) => {
       for (const { serviceName, rights, privateUrl } of readLocations(document)) {
         const member = Object.hasOwn(PYX_SERVERS, serviceName) && PYX_SERVERS[serviceName as keyof typeof PYX_SERVERS];
         if (!serviceName) this.#debug('PYX server information : Empty service name');
@@ -344,23 +350,40 @@ export class Discovery {
     });
   }
 
-  /** Asks for services that the signed-in user needs later. */
+  /** Somebody else signs in. */
+  forgetUser(): void {
+    this.pyxServers = {};
+    for (const timer of [this.#deviceManagementTimer, this.#pyxTimer]) timer._clearTimeout('another user');
+  }
+
+  /**
+   * Asks for services that the signed-in user needs later, until there is an answer. He is signed in without them, too. The
+   * timer is that question's own: a newer one takes its place.
+   */
   #askLocations(
-    name: string,
+    timer: timerObj,
     tags: string[],
     found: (document: SoapDocument | undefined) => void,
     failed?: () => void,
   ): void {
     const requester: Requester = { type: 'LOGIN_NAME', value: this.#session.account.loginName };
-    const take: SoapCallback = (document, status, detail) => {
-      if (status === SOAPProxy.OK) {
-        found(document);
-        return;
-      }
-      this.processServicesError('LOCATOR_SERVICE_LOCATIONS', document, detail);
-      failed?.();
+    const ask = (delay: number) => {
+      const take: SoapCallback = (document, status) => {
+        if (status === SOAPProxy.OK) {
+          found(document);
+          return;
+        }
+        this.#debug(`The locations of ${tags} are asked for again in ${delay} s : ${status}`);
+        timer._setTimeout(
+          this.#session.whileCurrent(() => ask(2 * delay)),
+          delay,
+        );
+        if (delay === FIRST_DELAY) failed?.();
+      };
+      this.#locator.getServicesLocations(requester, tags, this.#answered('servicesLocationsResult', take));
     };
-    this.#locator.getServicesLocations(requester, tags, this.#answered(name, take));
+    timer._clearTimeout('asked anew');
+    ask(FIRST_DELAY);
   }
 
   #debug(line: string): void {

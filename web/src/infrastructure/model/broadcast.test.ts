@@ -83,7 +83,7 @@ test('the list follows what the server tells of sessions and dial lists', () => 
   expect(push(groups(group(2, 'B')), 'UpdateDialLists', 'add', 2)).toEqual([['onBroadcastGroupChanged', '2', 'B']]);
   expect(push(groups(), 'UpdateDialLists', 'delete', 2)).toEqual([]);
   // Without an id all known dial lists are looked at.
-  for (const failure of ['', '<r><message type="error" code="1"/></r>']) {
+  for (const failure of ['', '<r><message type="error" code="1"/></r>', '<html><body>Log in</body></html>']) {
     expect(push(failure, 'UpdateDialLists', 'change')).toEqual([]);
   }
   expect(push(groups(group(2, 'New'), group(3, 'C')), 'UpdateDialLists', 'change')).toEqual([
@@ -91,6 +91,7 @@ test('the list follows what the server tells of sessions and dial lists', () => 
     ['onBroadcastGroupChanged', '2', 'New'],
   ]);
   expect(Object.keys(list.groups)).toEqual(['2']);
+  expect(push(groups(), 'UpdateDialLists', 'change')).toEqual([['onBroadcastGroupDeleted', '2', 'New']]);
 
   expect(push(`<r>${SESSION}</r>`, 'UpdateBroadcast', 's1')).toEqual([['onBroadcastChange', 's1', 'Fire drill']]);
   expect(push('<r/>', 'UpdateBroadcast', 's2')).toEqual([]);

@@ -217,8 +217,9 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
   /** Looks which of the known dial lists have changed or gone. The server tells of a new one by a message with its id. */
   #refreshGroups(): void {
     this.#ask({ show_group_type: 'dial_list', show_brec_phone_lists: true }, (answer) => {
-      if (answer.outcome !== 'data') return;
-      const told = new Map(answer.data.groups.map(({ group }) => [group.id, group]));
+      if (answer.outcome !== 'data' && answer.outcome !== 'empty') return;
+      const groups = answer.outcome === 'data' ? answer.data.groups : [];
+      const told = new Map(groups.map(({ group }) => [group.id, group]));
       for (const [id, known] of Object.entries(this.groups)) {
         const group = told.get(id);
         if (group) {
@@ -234,16 +235,17 @@ export class CBroadcastList extends CEventDispatcher<typeof EVENTS> {
 
   #ask(parameters: CommandArguments, take: (answer: ConferencingAnswer<Told>) => void): void {
     const server = this.#server;
-    const read = (document: XmlDocument): Told => ({
-      broadcasts: find('session', find('broadcast_sessions', document)[0]).flatMap((element) =>
+    const read = (document: XmlDocument): Told | undefined => {
+      const broadcasts = find('session', find('broadcast_sessions', document)[0]).flatMap((element) =>
         loaded(new CBroadcast(server), element),
-      ),
-      groups: find('groups', document).flatMap((groups) => {
+      );
+      const groups = find('groups', document).flatMap((groups) => {
         const owner = groups.getAttribute('owner') ?? undefined;
         const members = find('group', groups).flatMap((element) => loaded(new CBroadcastGroup(server), element));
         return members.map((group) => ({ group, owner }));
-      }),
-    });
+      });
+      return broadcasts.length || groups.length ? { broadcasts, groups } : undefined;
+    };
     askConferencing(server, 'bix', parameters, read, continued(this, take));
   }
 }

@@ -14,10 +14,10 @@ export interface ConferencingError {
 
 /** What became of a conferencing request. Errors may come beside data. */
 export type ConferencingAnswer<T> =
+  /** Nothing has come, or a web page or half an answer in place of the answer. */
   | { readonly outcome: 'unanswered' }
   | { readonly outcome: 'failed'; readonly errors: readonly ConferencingError[]; readonly data: T | undefined }
-  /** `isWhole` is false when a web page or half an answer has come in place of the answer. */
-  | { readonly outcome: 'empty'; readonly isWhole: boolean }
+  | { readonly outcome: 'empty' }
   | { readonly outcome: 'data'; readonly data: T };
 
 /**
@@ -45,7 +45,7 @@ export function askConferencing<T>(
     );
     if (errors.length) take({ outcome: 'failed', errors, data });
     else if (data !== undefined) take({ outcome: 'data', data });
-    else take({ outcome: 'empty', isWhole: document.documentElement.localName === 'ulvar_bix' });
+    else take({ outcome: document.documentElement.localName === 'ulvar_bix' ? 'empty' : 'unanswered' });
   };
   server.sendBIX(undefined, onAnswer, action, parameters);
 }

@@ -99,9 +99,9 @@ test('a conferencing request ends in one of four ways', () => {
       ],
       data: undefined,
     },
-    { outcome: 'empty', isWhole: true },
+    { outcome: 'empty' },
     { outcome: 'data', data: ['A'] },
-    { outcome: 'empty', isWhole: false },
+    { outcome: 'unanswered' },
   ]);
   expect(session.commands.at(-2)?.request.body).toBe('settings=user%3Bphone');
 });

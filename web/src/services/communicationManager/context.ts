@@ -86,6 +86,8 @@ export class CConversationContext extends CUnsubscribeAll {
   };
   /** The presentation's latest event, for the user when he comes back into the messages. */
   presentationInfo: PresentationInfo | undefined;
+  /** The host has been told of a presentation since the user has come. */
+  isPresentationShown = false;
   /** The user has left, whoever owns the conference: when he comes back, the host hears of everything anew. */
   ownerHasLeftItsConf = false;
 

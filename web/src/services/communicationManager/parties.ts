@@ -39,6 +39,7 @@ export function forgetParty(context: CConversationContext, party: Party): void {
 /** The user has left: if he comes back, the host hears of everybody again. */
 export function forgetParties(context: CConversationContext): void {
   context.ownerHasLeftItsConf = true;
+  context.isPresentationShown = false;
   clear(context.eventParticipantAddedAlreadySent);
   clear(context.participantsStatus);
 }

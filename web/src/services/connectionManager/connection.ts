@@ -49,6 +49,8 @@ export class Connection extends Undertaking {
   /** The host has switched the keep-alive off, and nobody has logged in or out since. */
   isKeepAliveOff = false;
   qadRetries = 0;
+  /** The mode that a guest needs, and the one from before the first guest. */
+  #guest: { readonly mode: ConnectionMode; readonly before: ConnectionMode } | undefined;
   readonly #untold: (() => void)[] = [];
 
   constructor(manager: CQORConnectMgr) {
@@ -64,6 +66,17 @@ export class Connection extends Undertaking {
 
   get mode(): ConnectionMode {
     return getParam('connectionMode');
+  }
+
+  /** Leaves only the session server in use, until somebody logs in or the host sets a mode itself. */
+  beginGuestMode(): void {
+    const before = this.#guest?.mode === this.mode ? this.#guest.before : this.mode;
+    this.manager.setConnectionMode({ zuk: false, qad: true });
+    this.#guest = { mode: this.mode, before };
+  }
+
+  endGuestMode(): void {
+    if (this.#guest?.mode === this.mode) setParam('connectionMode', this.#guest.before);
   }
 
   get domainType(): 'PUBLIC' | 'PRIVATE' {

@@ -21,7 +21,7 @@ export class JoiningAsGuest extends ManagerPart<CQORConnectMgr> {
     logger.info(this.logCategory, `${nickname} joins a conference : ${JSON.stringify(maskData(confParams))}`);
     const isToLogOut = (webServices.isInUse || isLive(qad.state)) && !logout.wasAsked;
     const steps = [
-      () => this.manager.setConnectionMode({ zuk: false, qad: true }),
+      () => this.#connection.beginGuestMode(),
       () => {
         if (isToLogOut) logout.begin();
       },

@@ -13,6 +13,8 @@ export interface Who {
  */
 export class LastLogin {
   readonly #library: CCoreLibrary;
+  /** Nobody has been here since the start, so that nothing is left of anybody. */
+  #isNobody = true;
   #server = '';
   /** The login names that he is known by, and his Kerberos names. A guest has neither. */
   readonly #names = new Set<string>();
@@ -30,7 +32,8 @@ export class LastLogin {
   /** To be called once a login has been accepted, before anything is asked for it. True when it may bring somebody else. */
   take(who: Who): boolean {
     const { server = '', username, kerberosName } = who;
-    const isSame = this.is(who);
+    const isSame = this.#isNobody || this.is(who);
+    this.#isNobody = false;
     if (!isSame) {
       this.#names.clear();
       this.#kerberosNames.clear();

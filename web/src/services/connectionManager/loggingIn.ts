@@ -143,7 +143,9 @@ export class LoggingIn extends ManagerPart<CQORConnectMgr> {
   /** False when the host has begun something else as it heard of the old pipe's end. */
   #beginLogin(): boolean {
     this.#connection.dropPlans();
-    return this.#connection.runUndisturbed(() => this.#connection.sessionServer.endOldPipe());
+    if (!this.#connection.runUndisturbed(() => this.#connection.sessionServer.endOldPipe())) return false;
+    this.#connection.endGuestMode();
+    return true;
   }
 
   #serverOf(login: string | undefined): string | undefined {

@@ -26,6 +26,8 @@ export class SessionChannel {
   /** The server has refused the last sign-in, so that there is no pipe to repair. */
   #isRefused = false;
   #isGuest = false;
+  /** How often in a row the server has refused the web services' session. */
+  #refusals = 0;
   /** What the server has said of the user since he logged in: nothing yet, or whether he was in and has been refused since. */
   #standing: 'new' | 'in' | 'refused' = 'new';
   /** The web services have let him in, and refused the keep-alive of that session. */
@@ -83,6 +85,7 @@ export class SessionChannel {
   /** The web services are logged in: the session server follows, where it is in use. */
   loginToQad(): void {
     const { manager, qad, root, library, mode } = this.#connection;
+    this.#refusals = 0;
     root.participantManager.assumeAllUsersWithCompanyMobileHaveGotTheirDialableCompanyMobileFilled();
     if (!mode.qad) {
       this.#connectWithoutServer();
@@ -200,6 +203,7 @@ export class SessionChannel {
     }
     this.#isSigningIn = false;
     this.#isRefused = false;
+    this.#refusals = 0;
     this.#connection.qadRetries = 0;
     qadReloginTimer._clearTimeout('signed in');
     qad.enter('loggedin');
@@ -272,24 +276,31 @@ export class SessionChannel {
     } else if (mode.qad && !mode.zuk) {
       qad.enter('disconnected');
       this.signIn(manager.loginParams.username, manager.loginParams.password);
+    } else if (errorcode === 'no_login_cookie') {
+      // The session with the web services, which signs him in, may be over. They would notice in two minutes.
+      this.#connection.library.zukProtocol.doKeepAliveZUK();
+      this.#tryAgain(this.#refusals < 3 ? RELOGIN_DELAY * 2 ** this.#refusals : reloginDelay());
+      this.#refusals++;
     } else {
       const isReconnect = qad.enter('reconnecting');
-      // The session with the web services, which signs him in, may be over. They would notice in two minutes.
-      if (errorcode === 'no_login_cookie') this.#connection.library.zukProtocol.doKeepAliveZUK();
       qadReloginTimer._setTimeout(() => this.signIn(undefined, undefined, isReconnect), RELOGIN_DELAY);
     }
   }
 
   /** A part of the server may be down: whoever was in is tried until he is in again, with the web services' session only. */
   #retryRefused(): void {
-    const { zuk, qad, qadReloginTimer } = this.#connection;
     this.#standing = 'refused';
+    this.#tryAgain(reloginDelay());
+  }
+
+  /** Signs him in after so many seconds with the web services' session. Without one he waits for the next, which signs him in. */
+  #tryAgain(seconds: number): void {
+    const { zuk, qad, qadReloginTimer } = this.#connection;
     const isReconnect = qad.enter('reconnecting');
     const relogin = () => {
-      // Without a session he waits for the next one, which signs him in.
       if (zuk.state === 'loggedin') this.signIn(undefined, undefined, isReconnect);
     };
-    qadReloginTimer._setTimeout(relogin, reloginDelay());
+    qadReloginTimer._setTimeout(relogin, seconds);
   }
 
   #retryUnexplained(): void {

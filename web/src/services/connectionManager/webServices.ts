@@ -87,6 +87,8 @@ const LISTENERS = [
 export class WebServiceChannel {
   readonly #connection: Connection;
   #isFinding = false;
+  /** The host has heard that there is no REST session, and nobody has been logged in since. */
+  #isRestBreakTold = false;
   /** What is done at the end of each stopped session, by the callback that "ZUK.logout" brings. */
   readonly #ends = new WeakMap<() => void, () => void>();
 
@@ -210,6 +212,7 @@ export class WebServiceChannel {
   }
 
   #finishLogin(): void {
+    this.#isRestBreakTold = false;
     if (this.#connection.zuk.enter('loggedin')) this.#connection.sessionServer.loginToQad();
   }
 
@@ -225,6 +228,8 @@ export class WebServiceChannel {
 
   #onRestBreak(): void {
     this.#connection.restartLocators();
+    if (this.#isRestBreakTold) return;
+    this.#isRestBreakTold = true;
     this.#connection.send('onConnectionMgr_Disconnect', HELLO_FAILED);
   }
 

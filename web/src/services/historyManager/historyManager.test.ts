@@ -87,6 +87,34 @@ test('the host gets each counter in its place', async () => {
   ]);
 });
 
+test('a count that the server has pushed since it was asked stays, whatever the answer says', async () => {
+  const al = await start();
+  const { company, root } = al;
+  company.web.soap('ZukEventSummary', 'getEventSummary', { missedCallsNb: '1', voiceMessagesNb: '2' });
+  const ask = () => (root.historyManager as CHistoryManager).getSummary();
+  const see = () => {
+    const summary = '<eventSummary><missedCallsNb>0</missedCallsNb></eventSummary>';
+    const event = `<eventSummary><onEventSummaryUpdated>${summary}</onEventSummaryUpdated></eventSummary>`;
+    company.session.pushTo('al', 'JebEvent', '', `<jebEvent>${event}</jebEvent>`);
+  };
+  /** Takes the steps, a second after each other, and gives the counts of missed calls and voice messages that are told. */
+  const told = async (...steps: (() => void)[]) => {
+    for (const step of steps) {
+      step();
+      await seconds(1);
+    }
+    await seconds(3);
+    return al.events().flatMap(([name, info]) => {
+      const { nbMissedCalls, nbVoiceMessages } = Object(info);
+      return name === 'onHistoryMgr_SummaryComplete' ? `${nbMissedCalls} ${nbVoiceMessages}` : [];
+    });
+  };
+  const delayNoMore = company.delayAnswers(2.5, ({ body }) => body.includes('getEventSummary'));
+  expect(await told(ask, see, ask)).toEqual(['0 -1', '0 2', '1 2']);
+  delayNoMore();
+  expect(await told(see, ask)).toEqual(['0 -1', '1 2']);
+});
+
 test('two thousand missed calls are shown, keep nobody waiting, and are gone with their user', async () => {
   const company = new Company();
   for (let call = 0; call < 2000; call++) company.history.add('al', { others: [String(70_000 + (call % 400))] });
@@ -570,7 +598,11 @@ test('a number that has passed to another colleague is his, whatever older calls
   expect(who('5001')).toBe('bo bo@example.com 5001 Ek bo');
   people.hire('bo', { officePhone: '5007' });
   people.hire('cy', { officePhone: '5001' });
+  const { additionalNumbers } = participantManager;
+  additionalNumbers['4711'] = '5001';
   await tell(1);
+  // What has led to the desk is looked up anew, and his mobile stays his.
+  expect(additionalNumbers).toEqual({ '000491701': 'bo@example.com' });
   const CY = 'cy cy@example.com 5001 Oz cy';
   expect(who('5001')).toBe(CY);
   participantManager.party('bo@example.com');
@@ -640,4 +672,46 @@ test('a favourite keeps his number, and takes nothing from whoever has it now', 
   record(al, 7, [{ ...identity, lastName: 'Oz', vcardUrl: 'photo:/history/cy' } as Told]);
   await hear(al);
   expect([before?.phoneNumber, bo()]).toEqual(['5001', before]);
+});
+
+test('a colleague stays one, and at his desk, when he calls from his mobile', async () => {
+  const al = await start();
+  const { participantManager } = al.root;
+  participantManager.party('5001');
+  await hear(al);
+  for (const main of ['EXTERNAL', 'USER']) {
+    const mobile = { id: { loginName: 'bo', phoneNumber: '000491701' }, lastName: 'Ek', type: { main } };
+    expect(await hear(al, () => record(al, 7, [mobile]))).toEqual(['newItem 7 missed Ek']);
+    expect(participantManager.party('000491701')).toMatchObject({ type: 'USER', canonicalNumber: '5001' });
+  }
+});
+
+test.each([
+  ['a favourite', ['bo']],
+  ['somebody else', []],
+])('whoever calls from a desk phone that %s has, too, is named in the history', async (_who, contacts) => {
+  const company = new Company();
+  company.people.hire('cy', { officePhone: '5001' });
+  company.people.hire('al', { contacts });
+  const al = await start({ company });
+  const { participantManager } = al.root;
+  for (const login of ['cy', 'bo']) participantManager.party(`${login}@example.com`);
+  await hear(al);
+  const names = { bo: 'Ek', cy: 'Oz' };
+  const call = (recordId: number, login: keyof typeof names) => {
+    const details = { displayName: names[login], lastName: names[login], type: { main: 'USER' } };
+    const times = { beginDate: `2026-03-02T08:0${recordId}:00Z` };
+    return hear(al, () => record(al, recordId, [{ id: { loginName: login, phoneNumber: '5001' }, ...details }], times));
+  };
+  for (const id of [1, 3]) {
+    expect(await call(id, 'cy')).toEqual([`newItem ${id} missed Oz`]);
+    expect(await call(id + 1, 'bo')).toEqual([`newItem ${id + 1} missed Ek`]);
+  }
+  const all = [1, 2, 3, 4].map((id) => `newItem ${id} missed ${id % 2 ? 'Oz' : 'Ek'}`);
+  expect(await hear(al, (manager) => manager.sendHistory())).toEqual([...all, 'loadComplete']);
+  const known = ['cy', 'bo'].map((login) => participantManager.getInfoParticipant(`${login}@example.com`));
+  expect(known).toMatchObject([
+    { login: 'cy', lastName: 'Oz' },
+    { login: 'bo', lastName: 'Ek' },
+  ]);
 });

@@ -1,5 +1,7 @@
 import { clear, keyedRecord } from '../../infrastructure/data';
 import { event } from '../../infrastructure/events';
+import { freshTime } from '../../infrastructure/ids';
+import type { JebEvents } from '../../infrastructure/jebEvents';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { messageOf, operation } from '../../infrastructure/operation';
 import type { EventSummary } from '../../infrastructure/records/eventSummary';
@@ -34,6 +36,9 @@ interface Counters {
   eventWaiting: boolean;
   forResynchronization: boolean;
 }
+
+/** The counters as the server tells them by itself. */
+type ToldCounters = JebEvents['onEventSummaryUpdated'];
 
 const EVENTS = {
   /**
@@ -82,6 +87,11 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
   /** The most conversations that are taken from the session server. */
   readonly MAX_RESULTS_PER_TYPE = 100;
 
+  /** The counts that the server has told by itself, and when. They stand in the order of the counters. */
+  #pushed: { readonly count: number; readonly since: number }[] = [];
+  /** When the question was asked that has been answered last. */
+  #asked = 0;
+
   constructor(root: CQOR, library: CCoreLibrary) {
     super(root, library, 'historyManager', EVENTS);
     this.MAX_RESULTS_PER_PAGE = library.communicationsLog.MAX_RESULTS_FOR_COMMUNICATIONS_LOG;
@@ -89,13 +99,14 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   protected start(): void {
     const { jebEvents, communicationsLog } = this.library;
-    this.hear(jebEvents, 'onEventSummaryUpdated', (...counts) => this.#tellCounters(...counts));
+    this.hear(jebEvents, 'onEventSummaryUpdated', (...counts) => this.#takePushed(...counts));
     this.hear(communicationsLog, 'onCommunicationsLogMgr_SummaryComplete', (summary) => this.#takeSummary(summary));
   }
 
   protected override forgetUser(): void {
     clear(this.historyLog);
     this.toldMeanwhile.clear();
+    this.#pushed = [];
   }
 
   getHistoryLog(id: string): CHistoryItem | null {
@@ -109,8 +120,11 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
   /** Asks what waits for the user. Older hosts don't hear of a failure. */
   @operation()
   getSummary(): void {
+    const asked = freshTime();
     try {
-      this.library.communicationsLog.getSummary();
+      this.library.communicationsLog.getSummary(() => {
+        this.#asked = asked;
+      });
     } catch (error) {
       const caught = CCATCHError.getNewInstance(messageOf(error));
       const handler = this.geterrorEventHandler();
@@ -136,15 +150,27 @@ export class CHistoryManager extends withParts(CManager<typeof EVENTS>, parts) {
 
   // What waits for the user
 
+  #takePushed(...told: ToldCounters): void {
+    const since = freshTime();
+    const [missed, voice, requests, faxes] = told;
+    for (const [at, count] of [missed, voice, requests, faxes].entries()) {
+      if (count >= 0) this.#pushed[at] = { count, since };
+    }
+    this.#tellCounters(...told);
+  }
+
   #takeSummary({ calls, vm, callbackRequests, fax, eventWaiting, forResynchronization }: EventSummary): void {
-    const [missed, voice, requests, faxes] = [calls, vm, callbackRequests, fax].map((count) => {
-      const number = Number.parseInt(String(count), 10);
+    const [missed, voice, requests, faxes] = [calls, vm, callbackRequests, fax].map((text, at) => {
+      const pushed = this.#pushed[at];
+      // The answer may be older.
+      if (pushed && pushed.since > this.#asked) return pushed.count;
+      const number = Number.parseInt(String(text), 10);
       return Number.isNaN(number) ? -1 : number;
     }) as [number, number, number, number];
     this.#tellCounters(missed, voice, requests, faxes, eventWaiting === 'true', forResynchronization === 'true');
   }
 
-  #tellCounters(...counts: [number, number, number, number, boolean, boolean]): void {
+  #tellCounters(...counts: ToldCounters): void {
     const [nbMissedCalls, nbVoiceMessages, nbCallBackRequests, nbFax, eventWaiting, forResynchronization] = counts;
     const calls = { nbMissedCalls, nbVoiceMessages, nbCallBackRequests, nbFax };
     const counters = { ...calls, eventWaiting, forResynchronization };

@@ -50,9 +50,15 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       if (isToFind) participantManager.getZUKParticipant(phoneNumber, 'phoneNumber');
       return;
     }
+    if (this.#colleagueAt(phoneNumber, login)) return;
     logger.info(this.logCategory, `${phoneNumber} is ${login}'s number : ${known.userid} is forgotten`);
-    participantManager.removeLocalInformation({ phoneNumber });
-    if (known.dialableCompanyMobile) delete participantManager.additionalNumbers[known.dialableCompanyMobile];
+    participantManager.leaveFormerNumber(known);
+  }
+
+  /** The colleague who has this login, where he is known with this number. Others may share his desk phone. */
+  #colleagueAt(phoneNumber: string | undefined, login: string | undefined): CParticipant | undefined {
+    const colleague = login ? this.manager.root.participantManager.getInfoParticipant(loginText(login)) : undefined;
+    return colleague?.type === 'USER' && colleague.phoneNumber === phoneNumber ? colleague : undefined;
   }
 
   /** Gives the item of a record; nothing where the history keeps none. */
@@ -106,12 +112,10 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       Object.assign(item, { acknowledged, answered, outgoing });
       // "PICKUP" says nothing where the record doesn't tell whom the caller wanted.
       if (reason && (reason !== 'PICKUP' || initialCalled)) item.reason = reason;
-      const { phoneNumber, loginName } = initialCalled?.id ?? {};
-      item.initialCalled = participantManager.party(phoneNumber, loginText(loginName));
-      item.participantWhoFinallyAnswered = participantManager.party(
-        answering?.phoneNumber,
-        loginText(answering?.login),
-      );
+      const partyOf = (phoneNumber?: string, login?: string) =>
+        this.#colleagueAt(phoneNumber, login) ?? participantManager.party(phoneNumber, loginText(login));
+      item.initialCalled = partyOf(initialCalled?.id?.phoneNumber, initialCalled?.id?.loginName);
+      item.participantWhoFinallyAnswered = partyOf(answering?.phoneNumber, answering?.login);
       item.isMissed = [acknowledged, outgoing, answered].every((flag) => flag === 'false');
       item.participants = remoteParties.flatMap((party) => this.#participantOf(party, id) ?? []);
       if (remoteParties.length) this.#makeMeeting(item, record);
@@ -144,14 +148,17 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     }
     const info = this.#describe(party, number);
     const known =
-      info.type === 'USER'
+      this.#colleagueAt(number, info.login) ??
+      (info.type === 'USER'
         ? participantManager.getParticipant({ phoneNumber: number })
-        : participantManager.getInfoParticipant(number, 'phoneNumber');
+        : participantManager.getInfoParticipant(number, 'phoneNumber'));
     const holder = known?.login || this.#holders.get(number)?.login;
     const isHolder = !info.login || isSameId(info.login, holder);
-    if (isHolder) this.#complete(known ?? this.#newParty(number, info), info, recordId);
+    // Of a colleague who has called from his mobile the record knows less than the directory.
+    const isAway = known?.type === 'USER' && known.phoneNumber !== number;
+    if (isHolder && !isAway) this.#complete(known ?? this.#newParty(number, info), info, recordId);
     // The number may lead to another participant now.
-    return participantManager.getParticipant({ phoneNumber: number });
+    return this.#colleagueAt(number, info.login) ?? participantManager.getParticipant({ phoneNumber: number });
   }
 
   #describe(party: RemoteParty, phoneNumber: string): ParticipantInfo {
@@ -189,9 +196,9 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       participantManager.updateFavourite(info);
       return;
     }
-    const kind = participantManager.isPhoneNumber(phoneNumber)
-      ? 'phoneNumber'
-      : (userid && 'userid') || (login && 'loginName');
+    // A colleague's number may lead to somebody who shares his desk phone.
+    const isByNumber = participantManager.isPhoneNumber(phoneNumber) && !(type === 'USER' && userid);
+    const kind = isByNumber ? 'phoneNumber' : (userid && 'userid') || (login && 'loginName');
     if (!kind) return;
     if (kind === 'userid') info.userid = userid;
     else if (kind === 'loginName') info.login = login;

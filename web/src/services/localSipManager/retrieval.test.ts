@@ -115,20 +115,26 @@ test('without a stored copy, and without a device, the host hears why', async ()
   ]);
 });
 
-test('the stored copy serves also where nobody can tell the addresses', async () => {
+test('the stored copy serves also where nobody can tell the addresses, until somebody can', async () => {
   const { manager, told, asked, company } = await start();
   told();
-  const { web } = company;
-  vi.spyOn(web, 'userOf').mockReturnValue(undefined);
   manager.retreiveDeviceManagement(undefined, '6000');
   manager.retreiveDeviceManagement({ privateUrl: '/DM' }, '6000');
   asked();
   await seconds(1);
   expect([told(), asked()]).toEqual([[LOADED], []]);
-  company.route('/api/services/ZukLocator', (_request, reply) => reply.send(500));
+  const times: number[] = [];
+  const begin = Date.now();
+  const answerAgain = company.route('/api/services/ZukLocator', (_request, reply) => {
+    times.push(Math.round((Date.now() - begin) / 1000));
+    reply.send(200, '<a><resultCode>ERROR_SERVICE</resultCode></a>');
+  });
   manager.retreiveDeviceManagementForSipDevice('6000');
-  await seconds(60);
-  expect(told()).toContain(LOADED);
+  await seconds(200);
+  expect([times, told()]).toEqual([[0, 20, 60, 140], [LOADED]]);
+  answerAgain();
+  await seconds(200);
+  expect([asked().length, told()]).toEqual([1, [PHONE_LOADED, 'onLocalSipMgr_DeviceManagementIphoneLoaded']]);
 });
 
 test('a configuration that nobody waits for any more changes nothing', async () => {

@@ -107,7 +107,9 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
 
   @operation({ names: ['urls', 'deviceNumber'] })
   retreiveDeviceManagement(urls: Addresses | undefined, deviceNumber: string): void {
-    this.#begin(deviceNumber);
+    // Without addresses the server is asked for them again, while a stored configuration serves.
+    if (urls) this.manager.fetch.begin();
+    this.manager.localDeviceNumber = deviceNumber;
     if (!deviceNumber) {
       const comment = "Can't retrieve Device Management: Device Number is empty";
       this.manager.refuse(CStartUpError.getNewInstance(), comment);
@@ -137,7 +139,8 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
   retreiveDMForVideoSipDeviceForJoinConf_PYX_User(sipVideoDeviceNumber: string): void {
     const { library, root } = this.manager;
     if (!root.participantManager.localParticipant.isPyxUser()) return;
-    this.#begin(sipVideoDeviceNumber);
+    this.manager.fetch.begin();
+    this.manager.localDeviceNumber = sipVideoDeviceNumber;
     const { zukProtocol } = library;
     const { host: pageHost } = new URL(platform().page.address);
     // A page that was loaded from the app's own files has no host: the file is asked of the user's server.
@@ -146,11 +149,6 @@ export class Retrieval extends ManagerPart<CLocalSipManager> {
     const host = given ? `https://${inUse}` : '';
     const domain = given ? (zukProtocol.isRemoteWorker() ? given : inUse) : pageHost;
     this.#download((name) => `${host}/DM/ZOBOPCXX/qor_video@${name}.xml`, domain ?? '');
-  }
-
-  #begin(deviceNumber: string): void {
-    this.manager.fetch.begin();
-    this.manager.localDeviceNumber = deviceNumber;
   }
 
   /** Host and port of the web services inside the company. */

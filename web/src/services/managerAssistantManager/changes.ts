@@ -64,7 +64,11 @@ export class FilteringChanges extends ManagerPart<CManagerAssistantManager> {
       told: { manager: manager.serialize(people[0]), assistant: manager.serialize(people[1]), filteringLevel },
       isNewest,
     };
-    if (participantManager.localParticipant.managerAssistantRole === 'ASSISTANT') this.#takeAsAssistant(change);
+    // Somebody's assistant may have one himself. The host is shown the people of one role: the first that he has had.
+    if (participantManager.localParticipant.managerAssistantRole !== role) {
+      const { told } = change;
+      this.sendEventFilteringLevel(told.manager, told.assistant, told.filteringLevel);
+    } else if (role === 'ASSISTANT') this.#takeAsAssistant(change);
     else this.#takeAsManager(change);
   }
 

@@ -115,6 +115,19 @@ test('pairs come and go by what the server tells of their levels', async () => {
   ]);
 });
 
+test('whoever has an assistant and works for somebody, too, keeps his role and hears the level of the other pair', async () => {
+  const company = withPair();
+  const manager = await startSignedIn('managerAssistantManager', { company });
+  const assistant = await startSignedIn('managerAssistantManager', { company, login: 'bo' });
+  const set = (phone: SignedIn, boss: string, other: string, filteringLevel: string) =>
+    hear(phone, () => company.assistants.set(boss, other, filteringLevel));
+  for (const filteringLevel of ['ALL', 'NO_FILTER']) {
+    expect(await set(manager, 'cy', 'al', filteringLevel)).toEqual([level('cy', 'al', filteringLevel)]);
+    expect(await set(assistant, 'bo', 'cy', filteringLevel)).toEqual([level('bo', 'cy', filteringLevel)]);
+  }
+  expect([roleOf(manager), roleOf(assistant)]).toEqual(['MANAGER', 'ASSISTANT']);
+});
+
 test('whoever sets two levels at once ends with the second one, whatever the first has to wait for', async () => {
   const company = withPair();
   company.assistants.set('cy', 'bo');

@@ -145,6 +145,11 @@ export class CMessagingManager extends withParts(CManager<MessagingEvents>, part
     this.announce(event, [{ ...outcome, ...(requestId && { requestId }) }] as unknown as MessagingEvents[K]);
   }
 
+  /** Whether the server and the voicemail tell by themselves of each message that comes, changes or goes. */
+  get tellsOfEachMessage(): boolean {
+    return !!this.systemInformation?.capabilities.notification && this.library.jebEvents.isAvailableMessagingJebEvent();
+  }
+
   /** Whether the messages are loaded for a new connection, and not because somebody wants to see them. */
   isLoading(requestId: string): boolean {
     return requestId.includes(LOADING);

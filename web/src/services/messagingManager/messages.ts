@@ -34,10 +34,12 @@ const ANONYMOUS = 'anonymous';
 
 /** Keeps the list of the user's voice messages, and tells the host what becomes of each. */
 export class VoiceMessages extends ManagerPart<CMessagingManager> {
-  /** By message id: when the server has last told of the message by itself. An answer to an older question knows less. */
+  /** By message id: when it was last told, not by a list, what has become of the message. An older list knows less. */
   readonly #pushed = new Map<string, number>();
   /** When the newest list was asked for that the known messages have been compared with. */
   #latest = 0;
+  /** How many new messages the server has told of by itself, and when. */
+  #counted = { newVoice: 0, since: 0 };
   /** The messages that the host doesn't hear of before it is known who has sent them. */
   readonly #waiting = new Map<string, VoiceMessageJson>();
 
@@ -48,9 +50,7 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
     manager.hear(jebEvents, 'jebEvents_onMessageAdded', ({ messageInfo }) => this.#takePushed(messageInfo));
     manager.hear(jebEvents, 'jebEvents_onMessageUpdated', ({ messageInfo }) => this.#takePushed(messageInfo));
     manager.hear(jebEvents, 'jebEvents_onMessageDeleted', ({ messageInfo: { messageId } }) => {
-      if (!messageId) return;
-      this.#pushed.set(messageId, freshTime());
-      this.sendDeleteMessageEvent(messageId);
+      if (messageId) this.takeDeletion(messageId);
     });
     manager.hear(manager.root.participantManager, 'onParticipantMgr_participantKeysChanged', (change) =>
       this.#replaceSender(change),
@@ -60,6 +60,7 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
   override forgetUser(): void {
     this.#waiting.clear();
     this.#pushed.clear();
+    this.#counted = { newVoice: 0, since: 0 };
   }
 
   // The whole list
@@ -76,7 +77,8 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
     }
     const asked = freshTime();
     const answered = (error?: ServiceError, items: VoiceMessage[] = [], totalVoice?: string, newVoice?: string) => {
-      const counters = { requestId, totalVoice, newVoice };
+      const isCounted = newVoice !== undefined && this.#counted.since > asked;
+      const counters = { requestId, totalVoice, newVoice: isCounted ? String(this.#counted.newVoice) : newVoice };
       const isLoading = manager.isLoading(requestId);
       if (isLoading) manager.takeLoading(counters, error);
       else if (error) {
@@ -87,8 +89,9 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
         manager.announce(isLoading ? 'onMessagingMgr_loadComplete' : 'onMessagingMgr_refreshComplete', [counters]);
       const messages = error ? [] : this.#decode(items);
       if (!messages.length) {
-        // An answer without messages says nothing of those that are known, unless a new connection's counts are both 0.
-        if (isLoading && !error && totalVoice === '0' && newVoice === '0') this.#compare([], asked, requestId);
+        // That all known messages have gone is believed only if both counts are 0, and if nothing else has told it.
+        const isNews = isLoading || !manager.tellsOfEachMessage;
+        if (isNews && !error && totalVoice === '0' && newVoice === '0') this.#compare([], asked, requestId);
         complete();
         return;
       }
@@ -170,11 +173,18 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
     this.manager.reply('onMessagingMgr_deleteMessage', { messageId });
   }
 
+  /** A message has been deleted: a list that was asked for earlier may still name it. */
+  takeDeletion(messageId: string, requestId?: string): void {
+    this.#pushed.set(messageId, freshTime());
+    this.sendDeleteMessageEvent(messageId, requestId);
+  }
+
   // What the server tells by itself
 
   #takeCount(newVoice: number): void {
     if (newVoice < 0) return;
     const { manager } = this;
+    this.#counted = { newVoice, since: freshTime() };
     manager.announce('onMessagingMgr_messagesNumber', [{ newVoice }]);
     const { loadMessages, notification } = manager.systemInformation?.capabilities ?? {};
     if (!loadMessages || notification) return;

@@ -170,8 +170,10 @@ test('a message stays that comes when the server has just counted none', async (
   await seconds(7);
   company.voicemail.leave('al');
   await seconds(2);
-  const names = (await hear(al)).map(([name]) => name);
-  expect(names).toEqual(['systemInformation', 'newMessage', 'messagesNumber', 'messagesNumber', 'loadComplete']);
+  const told = await hear(al);
+  const names = ['systemInformation', 'newMessage', 'messagesNumber', 'messagesNumber', 'loadComplete'];
+  expect(told.map(([name]) => name)).toEqual(names);
+  expect(told.slice(2).map(([, data]) => data?.['newVoice'])).toEqual([1, '1', '1']);
 });
 
 test('where the voicemail tells only how many messages are new, the list is loaded with each count', async () => {
@@ -199,6 +201,34 @@ test('where the voicemail tells only how many messages are new, the list is load
   company.web.soap('ZukMessaging', 'loadMessages', new Refusal('ERROR_BUSY'));
   const failure = { resultCode: 'ERROR_BUSY', webServiceOperation: 'getAllVoiceMsg', requestId: 'r1' };
   expect(await hear(al, (manager) => manager.refreshVoiceMessages('r1'))).toMatchObject([['ErrorOccurred', failure]]);
+});
+
+test('where the voicemail tells only how many messages are new, each one that is deleted goes', async () => {
+  const company = new Company();
+  company.people.hire('al', { voiceMailType: 'EXTERNAL' });
+  const { voicemail } = company;
+  const leave = () => voicemail.leave('al');
+  const both = [leave(), leave()];
+  const al = await start({ company });
+  const manager = al.root.messagingManager as CMessagingManager;
+  const deletions = async (step: () => unknown) =>
+    (await hear(al, step)).flatMap(([name, { messageId = '', requestId } = {}]) =>
+      /newMessage|delete/.test(name) ? `${name} ${messageId} ${requestId}`.replace(/ QOR.*/, '') : [],
+    );
+  await hear(al);
+  // The answer to this question still names the messages, and comes after they have gone.
+  company.delayAnswers(0.3, ({ body }) => body.includes('getMessages'));
+  manager.refreshVoiceMessages('r1');
+  await seconds(0.2);
+  const gone = both.map((id) => `deleteMessage ${id} r2`);
+  expect(await deletions(() => manager.deleteAllMessages('r2'))).toEqual([...gone, 'deleteAllMessages  r2']);
+  expect(manager.voiceMessages.size).toBe(0);
+
+  const last = leave();
+  await hear(al);
+  // At his desk phone.
+  expect(await deletions(() => voicemail.delete('al', [last]))).toEqual([`deleteMessage ${last}`]);
+  expect(manager.voiceMessages.size).toBe(0);
 });
 
 test('what the server tells while a list is on its way stays as it is told', async () => {

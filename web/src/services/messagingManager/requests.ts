@@ -49,6 +49,12 @@ export function voicemailRequests(manager: CMessagingManager) {
     service().playMessage(messageId, device, offset, answered('play', played, { calledApi: 'playMessage' }));
   };
 
+  /** Where the server and the voicemail tell of each message that goes, the host hears it from there. */
+  const takeDeletions = (messageIds: readonly string[]) => {
+    if (manager.tellsOfEachMessage) return;
+    for (const id of messageIds) manager.takeDeletion(id, runningOperation()?.requestId);
+  };
+
   /** Whoever works outside the company can't reach an address inside. */
   const reachable = (urls: readonly string[]): string[] => {
     const { connectManager } = manager.root;
@@ -111,18 +117,16 @@ export function voicemailRequests(manager: CMessagingManager) {
 
     deleteMessage: row(['messageId'], (id?: string) => {
       const messageId = checkedId(id, 'delete');
-      // Where the server and the voicemail tell of each message that goes, the event comes from there.
-      const deleted = () => {
-        const { notification } = manager.systemInformation?.capabilities ?? {};
-        const isTold = notification && manager.library.jebEvents.isAvailableMessagingJebEvent();
-        if (!isTold) manager.reply('onMessagingMgr_deleteMessage', { messageId });
-      };
+      const deleted = () => takeDeletions([messageId]);
       const details = { calledApi: 'deleteMessages', ...about({ messageId }) };
       service().deleteMessages([messageId], answered('deleteMessages', deleted, details));
     }),
     deleteAllMessages: row([], () => {
       const messageIds = [...manager.voiceMessages.keys()];
-      const deleted = () => manager.reply('onMessagingMgr_deleteAllMessages', {});
+      const deleted = () => {
+        takeDeletions(messageIds);
+        manager.reply('onMessagingMgr_deleteAllMessages', {});
+      };
       if (!messageIds.length) {
         logger.info(manager.logCategory, 'no Voice message in memory to delete ! nothing to done');
         deleted();

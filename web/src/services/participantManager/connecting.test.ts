@@ -42,6 +42,28 @@ test('the devices are told at every connection, and their states again after a b
   expect([again.includes(devices), again.includes(states)]).toEqual([true, true]);
 });
 
+test('late answers undo neither the state of a device that the server has pushed since, nor what a newer question has brought', async () => {
+  const { company } = al;
+  company.delayAnswers(5, ({ headers }) => headers['soapaction'] === 'getDevicesState');
+  const ask = async () => {
+    people.library.zukProtocol.refreshDevicesState();
+    await seconds(1);
+  };
+  const state = async () => {
+    await seconds(10);
+    return people.localParticipant.getDataOfThisDevice('desk1')?.state;
+  };
+  await ask();
+  company.deviceStates.set('al', 'desk1', 'OUT_OF_SERVICE');
+  expect(await state()).toBe('OUT_OF_SERVICE');
+  await ask();
+  // His pipe is away, so that only the next question tells him.
+  company.session.pushEvent = () => {};
+  company.deviceStates.set('al', 'desk1', 'IN_SERVICE');
+  await ask();
+  expect(await state()).toBe('IN_SERVICE');
+});
+
 test('whom nobody has needed leaves the store ten minutes after the start, and comes back when he is', async () => {
   for (const text of [BO, '0891234567']) people.party(text);
   await seconds(2);

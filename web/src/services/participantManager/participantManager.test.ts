@@ -341,6 +341,34 @@ test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: o
   expect(people.getParticipantToPassA_Call({ userid: 'somebody@else' })).toBeUndefined();
 });
 
+test.each([
+  ['a favourite', ['cy']],
+  ['somebody else', []],
+])('a colleague is called at his new desk though %s has the number of his card', async (_who, contacts) => {
+  const { company } = al;
+  company.people.hire('bo', { officePhone: '4001' });
+  company.people.hire('cy', { officePhone: '5001' });
+  company.people.hire('dee', { contacts });
+  await start({ company, login: 'dee' });
+  people.party('5001');
+  await seconds(1);
+  expect(people.party('5001')?.login).toBe('cy');
+  const call = async (entry: CallEntry) => {
+    const found = vi.fn();
+    const party = people.getParticipantToPassA_Call(entry, found);
+    await seconds(1);
+    return [party?.phoneNumber, found.mock.calls[0]?.[0]?.phoneNumber];
+  };
+  const card = { userid: BO, phoneNumbers: ['5001'] };
+  // The number counts only where the directory takes its time.
+  expect([await call(card), await call(card)]).toEqual([
+    ['5001', '4001'],
+    ['4001', undefined],
+  ]);
+  // Somebody who is no colleague is called at the number.
+  expect(await call({ userid: 'zoe@x.org', phoneNumbers: ['5001'] })).toEqual(['5001', '5001']);
+});
+
 test('a failure of whoever waits for the party to call is told as one of the call', async () => {
   people.getParticipantToPassA_Call({ login: 'cy' }, () => {
     throw new Error('why');

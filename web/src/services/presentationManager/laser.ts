@@ -71,6 +71,11 @@ export class LaserPointers extends ManagerPart<CPresentationManager> {
       const owner = participantManager.serializeParticipant(holder);
       manager.announce('onPresentationMgr_laserRelease', [{ owner, callId, docId: documents.currentDocId }]);
     });
+    // While he is away he doesn't hear that the pointer is free. Whoever holds it when he comes back tells him.
+    manager.hear(communications, 'onComMg_closeCommunication', ({ callId }) => {
+      const documents = conversations.getConversation(callId)?.documents;
+      if (documents) documents.laserOwner = undefined;
+    });
     manager.hear(communications, 'onComMg_addParticipant', ({ callId = '' }) => {
       const documents = conversations.getConversation(callId)?.documents;
       // The new member doesn't know yet that the user holds the pointer.

@@ -123,6 +123,18 @@ test('loads wait for each other, and only an answer without errors counts', () =
   ]);
 });
 
+test('a web page or half an answer is no list without conferences: the next load asks again', () => {
+  const answers: unknown[] = [];
+  for (const text of [...WORTHLESS.slice(2), answer(), REFUSAL]) {
+    session.answer('bix', text);
+    list.get((result) => answers.push(result));
+    wait(1);
+  }
+  const unanswered = [{ text: 'No response from BIX' }];
+  // The third answer is the list, and the fourth isn't asked for.
+  expect(answers).toEqual([unanswered, unanswered, undefined, list]);
+});
+
 test('a conference that goes while it is asked for stays away, and nobody follows its documents', () => {
   const followed: (number | undefined)[] = [];
   const { subscribe, unsubscribe } = server;

@@ -192,11 +192,8 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     const vanities = [confs].flat().map((conf) => (typeof conf === 'string' ? conf : conf.vanity));
     const request = { delete_vanity: joinList(vanities), send_roster_email: no_email ? 0 : 1, settings: 'none' };
     this.#ask('bix_conf_delete', request, (answer) => {
-      const { outcome } = answer;
-      // A web page in place of the answer doesn't say that the conferences are deleted.
-      const isAnswered = outcome !== 'unanswered' && (outcome !== 'empty' || answer.isWhole);
-      if (!isAnswered) callback?.([{ text: 'Empty XML' }]);
-      else callback?.(outcome === 'failed' ? answer.errors : []);
+      if (answer.outcome === 'unanswered') callback?.([{ text: 'Empty XML' }]);
+      else callback?.(answer.outcome === 'failed' ? answer.errors : []);
     });
   }
 
@@ -236,6 +233,7 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
     for (const record of [this.conference, this.conferenceById, this.#documents]) clear(record);
     this.#forgetSession();
     this.#listed.clear();
+    this.#deleted.length = 0;
     this.#isLoading = false;
     this.#waiting = [];
     this.#refetches = false;
@@ -514,9 +512,9 @@ export class CConferenceList extends CEventDispatcher<typeof EVENTS> {
   }
 }
 
-/** The conferences in a whole answer, by id; undefined for any other, which doesn't show that a conference is missing. */
+/** The conferences in an answer, by id; undefined for any that doesn't show that a conference is missing. */
 function namedIn(answer: Answer): Map<string, XmlElement> | undefined {
-  if (answer.outcome !== 'data' && !(answer.outcome === 'empty' && answer.isWhole)) return undefined;
+  if (answer.outcome !== 'data' && answer.outcome !== 'empty') return undefined;
   const elements = answer.outcome === 'data' ? answer.data : [];
   return new Map(elements.map((element) => [element.getAttribute('id') ?? '', element]));
 }

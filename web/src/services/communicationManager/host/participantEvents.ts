@@ -9,6 +9,7 @@ import { tellMessagesOpen } from '../messages/messages';
 import { forgetParty, isHidden, isShown, markAsShown, takeDetails } from '../parties';
 import { matchMicrophone } from '../softphone/microphone';
 import { hasSession } from '../softphone/sipLink';
+import { showPresentation } from './presentations';
 
 /** Telling the host who is in a communication. */
 export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
@@ -92,6 +93,9 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
     }
     showMembers(context, ({ userid }) => !manager.me.is(userid));
     documents.refresh();
+    // If he has opened the messages the host knows the presentation, and if he joins with audio it is told in a moment.
+    const isToldElsewhere = context.isPresentationShown || manager.isJoining(context.id);
+    if (call.getMyId('im') && !isToldElsewhere) showPresentation(context);
     manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(context.id);
     context.ownerHasLeftItsConf = false;
   }

@@ -8,10 +8,14 @@ import { replaceHiddenLeg } from '../audio/hiddenLeg';
 import type { CConversationContext } from '../context';
 
 /** Tells the host what is being presented and shared, since the user has come back. */
-export function showRunning({ id, manager, presentationInfo }: CConversationContext): void {
-  const { root } = manager;
-  if (presentationInfo) root.startedManager('presentationManager')?.sendEventPresentation(presentationInfo);
-  root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(id);
+export function showRunning(context: CConversationContext): void {
+  const { id, manager } = context;
+  showPresentation(context);
+  manager.root.startedManager('sharingManager')?.isThereAPublishingIntoThisCommunication(id);
+}
+
+export function showPresentation({ manager, presentationInfo }: CConversationContext): void {
+  if (presentationInfo) manager.root.startedManager('presentationManager')?.sendEventPresentation(presentationInfo);
 }
 
 /** Presentations and meetings, as far as they are a matter of their communications. */
@@ -51,9 +55,11 @@ export class Presentations extends ManagerPart<CCommunicationManager> {
     if (!context) return;
     context.mediasStatus.presentation = true;
     context.presentationInfo = info;
+    context.isPresentationShown = true;
     context.announceMedia();
-    // Whoever is shown something takes part in the messages.
-    if (!context.mediasStatus.im && !replaceHiddenLeg(context)) manager.joinIMSession(context.id);
+    // Whoever is shown something takes part in the messages. He may just be coming into them.
+    const hasMessages = context.mediasStatus.im || !!context.conversation?.call.getMyId('im');
+    if (!hasMessages && !replaceHiddenLeg(context)) manager.joinIMSession(context.id);
   }
 
   #end(callId: string): void {

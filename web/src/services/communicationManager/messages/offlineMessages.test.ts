@@ -63,6 +63,26 @@ test('whoever comes back gets what has waited for him, though an older message i
   expect(texts).toEqual(['One', 'Two']);
 });
 
+test('whoever shows himself as offline gets each message, and a server that keeps them back is asked once for each number', async () => {
+  const { company, events } = await startSignedIn('communicationManager');
+  const bo = await startSignedIn({ company, login: 'bo' });
+  const send = async (...texts: string[]) => {
+    for (const text of texts) {
+      bo.root.messages?.send(text, 'al@example.com');
+      await seconds(1);
+    }
+    return events().flatMap(([name, info]) => (name.endsWith('Added') ? Object(info).imDatas.message : []));
+  };
+  expect(await send('One', 'Two', 'Three')).toEqual(['One', 'Two', 'Three']);
+  const asked = company.session.count('get_deferred_events');
+  company.session.answer('get_deferred_events', (_command, reply) => {
+    reply.send(200);
+    company.session.pushTo('al', 'UpdateDeferredEventCount', 'im', 0, 4);
+  });
+  expect(await send('Four')).toEqual([]);
+  expect(company.session.count('get_deferred_events')).toBe(asked + 1);
+});
+
 test('what is no message, or belongs to no conversation, is not shown', async () => {
   const { company, events } = await startSignedIn('communicationManager');
   const push = (type: string, callid: string, state = 'new') =>

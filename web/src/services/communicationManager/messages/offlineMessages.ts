@@ -16,23 +16,18 @@ const EVENTS = {
 export class OfflineMessages extends ManagerPart<CCommunicationManager> {
   /** The numbers of messages that the host has been told since the connection began. */
   #told: { readonly nbNewOfflineIMs: number; readonly nbOldOfflineIMs: number } | undefined;
-  /** The messages are still to be asked for after a sign-in. Their number may come before its end. */
-  #isToAsk = true;
 
   override start(): void {
     const { manager } = this;
-    const { server, loginManager, messages } = manager.library;
-    // A connection begins, and may break in its turn before the sign-in ends.
-    hear(this, server, { Initialize: () => this.#begin() });
-    manager.hear(loginManager, 'onLogin', () => {
-      this.#isToAsk = true;
-    });
+    const { server, messages } = manager.library;
+    // A connection begins.
+    hear(this, server, { Initialize: () => this.forgetUser() });
     manager.hear(messages, 'onUpdateCount', (counts) => this.#count(counts));
     manager.hear(messages, 'onAddMessage', (message) => this.#take(message));
   }
 
   override forgetUser(): void {
-    this.#begin();
+    this.#told = undefined;
   }
 
   /** The history manager keeps these messages, and deletes them at the server, too. */
@@ -47,19 +42,15 @@ export class OfflineMessages extends ManagerPart<CCommunicationManager> {
     this.manager.root.startedManager('historyManager')?.setOfflineImRead(idIM, requestId);
   }
 
-  #begin(): void {
-    this.#told = undefined;
-    this.#isToAsk = true;
-  }
-
   #count({ new: nbNewOfflineIMs, old: nbOldOfflineIMs }: MessageCounts): void {
     if (this.#told?.nbNewOfflineIMs === nbNewOfflineIMs && this.#told.nbOldOfflineIMs === nbOldOfflineIMs) return;
     const { manager } = this;
     this.#told = { nbNewOfflineIMs, nbOldOfflineIMs };
     manager.announce('onComMg_offlineImCount', [{ nbOfflineIMs: nbNewOfflineIMs, ...this.#told }]);
+    // The server sends them when it is asked, also while he is signed in but shows himself as offline.
+    const { messages } = manager.library;
     const number = nbNewOfflineIMs + nbOldOfflineIMs;
-    if (this.#isToAsk && number) manager.library.messages.getMore(number);
-    this.#isToAsk = false;
+    if (number > messages.messages.filter(Boolean).length) messages.getMore(number);
   }
 
   /** A message has come, or its state has changed. */

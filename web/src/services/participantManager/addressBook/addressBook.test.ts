@@ -119,13 +119,71 @@ test('whoever is known by two numbers is one party: the favourite, or the one kn
   expect(keysChanged()).toEqual([]);
 });
 
-test('a colleague who calls from another number of his contact is one person', async () => {
-  const { people, meet } = await startWith(contact('1', 'Bo', { work: '5001', mobile: MOBILE }));
+test.each([
+  ['his desk', ['5001', MOBILE]],
+  ['his mobile', [MOBILE, '5001']],
+])(
+  'a colleague who has called from %s first is one person, and is called back at his desk',
+  async (_first, numbers) => {
+    const { people, meet } = await startWith(contact('1', 'Bo', { work: '5001', mobile: MOBILE }));
+    for (const number of numbers) {
+      await meet(number);
+      // He has called before the phone has told of his numbers.
+      if (number === '5001' && numbers[0] === number) delete people.additionalNumbers[MOBILE];
+    }
+    for (const number of numbers) expect(people.party(number)).toMatchObject({ type: 'USER', phoneNumber: '5001' });
+  },
+);
+
+test('two favourites stay two, though they are one contact of the phone', async () => {
+  const { people } = await startWith(zoe);
+  people.library.buddies.addUsers([HOME, MOBILE].map((userid) => ({ userid, type: 'phone' })));
+  await seconds(TEN_MINUTES + 1);
+  for (const number of [HOME, MOBILE]) people.serializeParticipant(people.getFavourite(number) ?? undefined);
+  await seconds(1);
+  expect([HOME, MOBILE].map((number) => people.party(number)?.userid)).toEqual([HOME, MOBILE]);
+});
+
+test.each([
+  ['he', ['bo@example.com', 'cy@example.com'], false],
+  ['he, a favourite,', ['bo@example.com', 'cy@example.com'], true],
+  ['whoever has his desk now', ['cy@example.com', 'bo@example.com'], false],
+])("a colleague's contact goes with him when he moves, where %s is found first", async (_who, found, isFavourite) => {
+  const { contacts, people, company, meet } = await startWith(contact('1', 'Bo', { work: '5001', mobile: MOBILE }));
+  if (isFavourite) people.createFavourite({ type: 'USER', userid: 'bo@example.com', phoneNumber: '5001' });
   await meet('5001');
-  // He has called before the phone has told of his numbers.
-  delete people.additionalNumbers[MOBILE];
-  await meet(MOBILE);
-  expect(people.party(MOBILE)).toMatchObject({ type: 'USER', phoneNumber: '5001' });
+  contacts[0] = contact('1', 'Bo', { work: '4001', mobile: MOBILE });
+  company.people.hire('bo', { officePhone: '4001' });
+  company.people.hire('cy', { officePhone: '5001' });
+  for (const userid of found) {
+    people.getZUKParticipant(userid, 'userid');
+    if (isFavourite) company.session.pushTo('al', 'UpdateBuddyData', 'bo@example.com', 'wuz', 'officePhone=4001');
+    await seconds(1);
+    expect(JSON.stringify(people.serializeParticipant(people.party('5001'), true))).not.toContain(MOBILE);
+  }
+  expect([MOBILE, '4001', '5001'].map((number) => people.party(number)?.login)).toEqual(['bo', 'bo', 'cy']);
+  // His mobile passes on, too.
+  contacts[0] = contact('1', 'Bo', { work: '4001' });
+  await seconds(TEN_MINUTES);
+  people.serializeParticipant(people.party('4001'));
+  await seconds(1);
+  expect(people.party(MOBILE)?.login).toBeUndefined();
+});
+
+test('what the phone answers of a number counts for nobody who has left it meanwhile', async () => {
+  const { host, people, company, meet } = await startWith();
+  const call = host.call.bind(host);
+  const bookOf = (...contacts: PhoneContact[]) => {
+    host.contacts = contacts;
+  };
+  bookOf(contact('2', 'Cy', { work: '5001', mobile: MOBILE }));
+  host.call = (onSuccess, ...rest) => call((answer) => void setTimeout(() => onSuccess?.(answer), 3000), ...rest);
+  await meet('5001');
+  company.people.hire('bo', { officePhone: '4001' });
+  people.getZUKParticipant('bo@example.com', 'userid');
+  await seconds(20);
+  expect(JSON.stringify(people.serializeParticipant(people.party('4001'), true))).not.toContain(MOBILE);
+  expect(people.party(MOBILE)?.login).not.toBe('bo');
 });
 
 test("a colleague's numbers in the address book lead to him, though a favourite shares his desk phone", async () => {

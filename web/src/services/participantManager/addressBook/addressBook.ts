@@ -5,7 +5,7 @@ import { continued, operation } from '../../../infrastructure/operation';
 import { isUnhurried } from '../../../infrastructure/unhurried';
 import { Backlog } from '../../backlog';
 import { desktopContacts } from '../../hostServices';
-import { isAnonymousParticipant } from '../../identity';
+import { isAnonymousParticipant, userIdKey } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import { CNativeUser } from '../../nativeUser';
 import type { CParticipantManager } from '..';
@@ -123,6 +123,7 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
       return;
     }
     const texts = Object.entries({ ref_ById: id, ref_ByPhoneNumber: phoneNumber, ref_ByUserid: userid });
+    const known = this.getValidOrEmptyNativeUserOfParticipant(participant);
     const searchNext = () => {
       const [tag, nameOrNumberOrEmail] = texts.shift() ?? [];
       if (!tag) {
@@ -132,7 +133,10 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
       else search.searchNativeContactsByNumberOrByEmail({ nameOrNumberOrEmail, max_result: 1 }, tag, take);
     };
     const take = continued(this, ([nativeUser]: CNativeUser[]) => {
-      if (!nativeUser) searchNext();
+      if (this.getValidOrEmptyNativeUserOfParticipant(participant) !== known) {
+        // A colleague has left the number that was looked for: it may have led to somebody else.
+        done();
+      } else if (!nativeUser) searchNext();
       else {
         // Since this look-up began somebody may have wanted the host to hear of its end.
         const isAwaited = sendUpdateEvent || !!heldOf(this.#lookUps, participant)?.sendUpdateEvent;
@@ -158,11 +162,18 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
 }
 
 /** The key under which somebody's contact is kept. */
-export function keyOf({ id, phoneNumber, userid }: ParticipantInfo): string | undefined {
-  return id || phoneNumber || userid;
+export function keyOf(participant: ParticipantInfo): string | undefined {
+  return keysOf(participant).find((key) => key);
 }
 
 /** What is held of somebody under any of his keys. */
-function heldOf<T>(records: KeyedRecord<T>, { id, phoneNumber, userid }: ParticipantInfo): T | undefined {
-  return records[id ?? ''] ?? records[phoneNumber ?? ''] ?? records[userid ?? ''];
+function heldOf<T>(records: KeyedRecord<T>, participant: ParticipantInfo): T | undefined {
+  return keysOf(participant)
+    .map((key) => records[key ?? ''])
+    .find((record) => record);
+}
+
+/** A colleague is known by his user id alone, since others may share his desk phone, or get it. */
+function keysOf({ type, id, phoneNumber, userid }: ParticipantInfo): (string | undefined)[] {
+  return type === 'USER' && userid ? [userIdKey(userid)] : [id, phoneNumber, userid];
 }

@@ -8,6 +8,7 @@ import { askDialable, isSameNumber } from '../../numbers';
 import type { CParticipantManager } from '..';
 import type { Match, SharedMatch } from '../events';
 import { type CParticipant, haveKeysChanged, type ParticipantInfo } from '../participant';
+import { haveSameEnd } from '../people/storedParticipants';
 import { keyOf } from './addressBook';
 
 /** A number of somebody's contact, beside the one under which he is kept. */
@@ -52,7 +53,13 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     const { id, phoneNumber, userid } = participant;
     const { nativeUsersByParticipantId: contacts } = this.manager;
     const places = [...(this.#places.get(nativeId) ?? [])];
-    return places.find((key) => contacts[key]?.nativeId === nativeId && ![id, phoneNumber, userid].includes(key));
+    const own = [keyOf(participant), id, phoneNumber, userid];
+    return places.find((key) => contacts[key]?.nativeId === nativeId && !own.includes(key));
+  }
+
+  /** Lets a colleague who has another number be looked up anew: his contact may have been found by the former one. */
+  forgetContactOf(colleague: CParticipant): void {
+    this.#drop(this.manager.getValidOrEmptyNativeUserOfParticipant(colleague), colleague);
   }
 
   /** Several contacts have a participant's number: a record that stands for them all becomes his contact. */
@@ -125,21 +132,20 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
   );
 
   /**
-   * Two parties with the same contact are one person: the favourite stays, else whoever had the contact first. Two
-   * colleagues are two people all the same.
+   * Two parties with the same contact are one person: the favourite or the colleague stays, else whoever had the contact first.
+   * Two who would stay are two people all the same.
    */
   #givesWay(participant: CParticipant, contact: CNativeUser, requestId?: string): boolean {
     const { manager } = this;
     const key = manager.getOtherParticipantIdWithSameNativeId(participant, contact.nativeId);
     const other = key && manager.getInfoParticipant(key);
     if (!other || isSameParty(other, participant)) return false;
-    if (other.type === 'USER' && participant.type === 'USER') return false;
-    if (participant.isFavourite && !other.isFavourite) {
-      this.#removeAliases(manager.nativeUsersByParticipantId[key], other);
-      return false;
+    if (!stays(participant)) {
+      this.#replace(participant, other, requestId);
+      return true;
     }
-    this.#replace(participant, other, requestId);
-    return true;
+    if (!stays(other)) this.#removeAliases(manager.nativeUsersByParticipantId[key], other);
+    return false;
   }
 
   /** From now on the participant's number leads to the other one, and the host hears that his keys have changed. */
@@ -202,19 +208,24 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     });
   }
 
-  /** Numbers and addresses that lead to somebody else by now stay. */
+  /** Numbers and addresses that lead to somebody else by now stay, as does a colleague's company mobile. */
   #removeAliases(contact: CNativeUser | undefined, participant: CParticipant): void {
     if (!contact) return;
-    const { userid } = participant;
+    const { userid, companyMobile } = participant;
     const mainKey = mainKeyOf(participant);
     const { additionalNumbers, additionalFederatedIM } = this.manager;
     for (const { dialableNumber } of numbersOf(contact)) {
-      if (dialableNumber && additionalNumbers[dialableNumber] === mainKey) delete additionalNumbers[dialableNumber];
+      if (!dialableNumber || (companyMobile && haveSameEnd(dialableNumber, companyMobile))) continue;
+      if (additionalNumbers[dialableNumber] === mainKey) delete additionalNumbers[dialableNumber];
     }
     for (const address of addressesOf(contact)) {
       if (additionalFederatedIM[address] === userid) delete additionalFederatedIM[address];
     }
   }
+}
+
+function stays({ type, isFavourite }: CParticipant): boolean {
+  return isFavourite || type === 'USER';
 }
 
 /** Whether the address book has told what is known already. The known contact holds for some time then. */

@@ -176,6 +176,50 @@ test.each([
 });
 
 test.each([
+  ['a favourite', 'has given up', ['bo'], ''],
+  ['a favourite', 'has changed', ['bo'], '+491709'],
+  ['a colleague', 'has given up', [], ''],
+  ['a colleague', 'has changed', [], '+491709'],
+])("the company mobile that %s %s isn't his any more, also where its dialled form comes late", async (...given) => {
+  const [, , contacts, companyMobile] = given;
+  const { company } = al;
+  company.people.hire('dee', { contacts });
+  await start({ company, login: 'dee' });
+  people.party(BO);
+  await seconds(1);
+  const change = (mobile: string, text: string) => {
+    company.people.hire('bo', { companyMobile: mobile });
+    company.session.pushTo('dee', 'UpdateBuddyData', BO, 'wuz', `companyMobile=${mobile}`);
+    people.getZUKParticipant(text, text === BO ? 'userid' : 'phoneNumber');
+  };
+  const owners = () =>
+    ['000491701', '000491705', '000491709'].map((number) => people.getInfoParticipant(number)?.login);
+  expect(owners()).toEqual(['bo', undefined, undefined]);
+  company.delayAnswers(5, ({ body }) => body.includes('+491705'));
+  change('+491705', BO);
+  await seconds(1);
+  expect(owners()).toEqual([undefined, undefined, undefined]);
+  change(companyMobile, '5001');
+  await seconds(20);
+  expect(owners()).toEqual([undefined, undefined, companyMobile ? 'bo' : undefined]);
+});
+
+test("a colleague who shares a favourite's desk phone stays known when that one's presence changes", async () => {
+  const { company } = al;
+  people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });
+  company.people.hire('cy', { officePhone: '5001' });
+  await seconds(1);
+  people.party('cy@example.com');
+  await seconds(1);
+  const cy = people.party('cy@example.com');
+  company.session.pushTo('al', 'UpdateBuddy', BO, '1|busy', '', '');
+  await seconds(1);
+  expect(cy?.login).toBe('cy');
+  for (const text of ['cy', 'cy@example.com']) expect(people.getInfoParticipant(text)).toBe(cy);
+  expect(people.getInfoParticipant(BO)).toMatchObject({ isFavourite: true, presence: 'busy' });
+});
+
+test.each([
   ['a favourite and a colleague', ['bo']],
   ['two favourites', ['bo', 'cy']],
   ['two colleagues', []],

@@ -286,7 +286,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     }
     if (phoneNumber && type === 'FEDERATED_USER') manager.library.buddies.usersByOfficePhone[phoneNumber] = buddy;
     manager.updateIMCapabilities(favourite);
-    manager.removeLocalInformation(favourite);
+    manager.forgetRecordOf(favourite);
     return favourite;
   }
 

@@ -1,3 +1,4 @@
+import { isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import { fill } from '../../../infrastructure/model/fill';
 import { continued, operation } from '../../../infrastructure/operation';
@@ -37,7 +38,7 @@ export interface NumberToCall {
 }
 
 /** Gets nothing when there is no way to call the party. */
-type Answer = (party?: CParticipant) => void;
+type Answer = (party?: CParticipant | NumberToCall) => void;
 
 const CALLED = 'createAudioCall or createVideoCall or addOneAudioParticipantMore or addOneVideoParticipantMore';
 
@@ -78,8 +79,21 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     unhurried(() => this.manager.getZUKParticipant(key, 'userid'));
   }
 
-  #favouriteFor({ userid, mails = [], phoneNumbers = [], login }: CallEntry): CParticipant | undefined {
+  /**
+   * Whether the entry can stand for whoever has its number. Where it names a colleague, another one who has the number isn't
+   * meant: the entry may be older than his move.
+   */
+  #isMeant(holder: CParticipant, { userid, userId }: CallEntry): boolean {
+    const named = userid || userId;
+    if (holder.type !== 'USER' || !named?.includes('@')) return true;
+    const known = this.manager.getInfoParticipant(named);
+    if (known && known.type !== 'PENDING' && known.type !== 'USER') return true;
+    return isSameId(holder.userid, known?.userid ?? named);
+  }
+
+  #favouriteFor(entry: CallEntry): CParticipant | undefined {
     const { manager } = this;
+    const { userid, mails = [], phoneNumbers = [], login } = entry;
     for (const address of [userid, ...mails]) {
       const favourite = manager.getFavourite(address, 'userid');
       if (favourite) return favourite;
@@ -88,24 +102,28 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     for (const kind of ['phoneNumber', 'userid'] as const) {
       for (const number of phoneNumbers) {
         const favourite = manager.getFavourite(number, kind);
-        if (favourite) return favourite;
+        if (favourite && this.#isMeant(favourite, entry)) return favourite;
       }
     }
     return manager.getFavourite(login, 'loginName') ?? undefined;
   }
 
   /** Whoever has the first number comes before a record without any, which would take it over from him. */
-  #knownFor({ userId, userid, mails = [], phoneNumbers = [], login }: CallEntry): CParticipant | undefined {
+  #knownFor(entry: CallEntry): CParticipant | undefined {
+    const { userId, userid, mails = [], phoneNumbers = [], login } = entry;
     const keys: [IdentityKind, string | undefined][] = [
       ...[userId, userid, ...mails].map((text): [IdentityKind, string | undefined] => ['userid', text]),
       ...phoneNumbers.map((text): [IdentityKind, string] => ['phoneNumber', text]),
       ['loginName', login],
     ];
-    const { manager } = this;
-    const [known] = keys.flatMap(([kind, text]) => (text && manager.getLocalInformation(text, kind)) || []);
+    const find = ([kind, text]: (typeof keys)[0]) => {
+      const found = text ? this.manager.getLocalInformation(text, kind) : undefined;
+      return found && (kind !== 'phoneNumber' || this.#isMeant(found, entry)) ? found : undefined;
+    };
+    const known = keys.map(find).find((party) => party);
     const [number] = phoneNumbers;
     if (!number || known?.type === 'USER' || known?.phoneNumber) return known;
-    return manager.getLocalInformation(number, 'phoneNumber') ?? known;
+    return find(['phoneNumber', number]) ?? known;
   }
 
   /** Adds what only the entry knows. */
@@ -138,7 +156,7 @@ export class CallParty extends ManagerPart<CParticipantManager> {
 
   #lookFor(entry: CallEntry, cb: Answer | undefined): CParticipant | undefined {
     const { manager } = this;
-    const identity = identityToAsk(entry);
+    const identity = this.#identityToAsk(entry);
     if (!cb || !identity) {
       const reason = cb ? '' : ' (no callBack defined)';
       const text = `Unable to find a way to pass a call towards${reason} : ${JSON.stringify(entry)}`;
@@ -149,9 +167,33 @@ export class CallParty extends ManagerPart<CParticipantManager> {
     const key = textOf(identity);
     manager.pendingParticipants[key] ??= pendingParty(identity);
     const pending = manager.pendingParticipants[key];
-    const answered = (found: CParticipant) => cb(this.#partyToCall(found, kind, entry));
+    const { phoneNumbers: [number] = [] } = entry;
+    const isNumberLeft = kind === 'userid' && !!number;
+    const answered = (found: CParticipant) => {
+      if (isNumberLeft && found.type !== 'USER') this.#callNumber(entry, cb);
+      else cb(this.#partyToCall(found, kind, entry));
+    };
     manager.getZUKParticipant(text, kind, continued(this, answered));
-    return pending;
+    // Whoever can't wait for the answer calls the number.
+    return isNumberLeft ? Object.assign(pendingParty(identity), { phoneNumber: number }) : pending;
+  }
+
+  /** The user id that the entry names is no colleague's. */
+  #callNumber(entry: CallEntry, cb: Answer): void {
+    const party = this.getParticipantToPassA_Call({ ...entry, userid: undefined, userId: undefined }, cb);
+    if (!party || !('type' in party) || party.type !== 'PENDING') cb(party);
+  }
+
+  /**
+   * What the servers are asked for. An empty list of numbers says that there is nothing to call but the user id. Where there is a
+   * number inside the company, too, the user id counts: the number may have passed to another colleague.
+   */
+  #identityToAsk({ login, phoneNumbers, userid }: CallEntry): Identity | undefined {
+    const [number] = phoneNumbers ?? [];
+    if (login && !phoneNumbers) return { kind: 'loginName', text: login };
+    const mayHavePassed = userid?.includes('@') && this.manager.isKVPhoneNumber(number);
+    if (number && !mayHavePassed) return { kind: 'phoneNumber', text: number };
+    return userid ? { kind: 'userid', text: userid } : undefined;
   }
 
   /** A number can be called whosever it is; a login or a user id only when it is a colleague's. */
@@ -173,10 +215,3 @@ const NO_USER = {
   loginName: 'Using ZUK Web Services with login value, no valid user is returned !',
   userid: 'Using ZUK Web Service with userId, no valid user is returned !',
 };
-
-/** What the servers are asked for. An empty list of numbers says that there is nothing to call but the user id. */
-function identityToAsk({ login, phoneNumbers, userid }: CallEntry): Identity | undefined {
-  if (login && !phoneNumbers) return { kind: 'loginName', text: login };
-  if (phoneNumbers?.[0]) return { kind: 'phoneNumber', text: phoneNumbers[0] };
-  return userid ? { kind: 'userid', text: userid } : undefined;
-}

@@ -4,15 +4,7 @@ import { continued, operation } from '../../../infrastructure/operation';
 import type { ServiceError } from '../../../infrastructure/outcome';
 import { isUnhurried, unhurried } from '../../../infrastructure/unhurried';
 import type { ContactProfile } from '../../../infrastructure/ZUK/ZUKContactProfile';
-import {
-  type Identity,
-  type IdentityKind,
-  isKVPhoneNumber,
-  isPhoneNumber,
-  mainKeyOf,
-  textOf,
-  userIdKey,
-} from '../../identity';
+import { type Identity, type IdentityKind, isKVPhoneNumber, isPhoneNumber, textOf, userIdKey } from '../../identity';
 import { ManagerPart } from '../../managerParts';
 import { askCanonical, askDialable } from '../../numbers';
 import type { CParticipantManager } from '..';
@@ -144,6 +136,7 @@ class Search {
       if (known) this.#manager.leaveFormerNumber(known, profile.officePhone);
       this.#participant = known ?? this.#participant;
       applyProfile(this.#participant, profile, 'new');
+      this.#manager.leaveFormerMobile(this.#participant);
     }
     this.#participant.isUncertain = !profile || !!failure || undefined;
     this.#takeWhatIsTold('missing');
@@ -222,14 +215,11 @@ class Search {
       this.#end();
       return;
     }
-    const take = (number?: string) => {
-      const owner = mainKeyOf(this.#participant, number);
-      if (number) this.#participant.dialableCompanyMobile = number;
-      if (number && owner) this.#manager.additionalNumbers[number] = owner;
+    const answered = () => {
       this.#keep();
       this.#end();
     };
-    askDialable(this.#manager, companyMobile, this.#step(take));
+    this.#manager.askForMobile(this.#participant, this.#step(answered));
   }
 
   /** Adds the canonical form of his number, then the dialable one of that. The directory knows no number outside the company. */

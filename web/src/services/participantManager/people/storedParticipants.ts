@@ -1,5 +1,6 @@
 import { isGuestId, isSameId } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
+import type { CUser } from '../../../infrastructure/model/contacts';
 import { guard, operation } from '../../../infrastructure/operation';
 import { type CStorage, loggedFailure, type Rows } from '../../../infrastructure/storage';
 import { unhurried } from '../../../infrastructure/unhurried';
@@ -89,6 +90,14 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     }
   }
 
+  /** Forgets the record of somebody who is a favourite. A colleague who shares his desk phone stays. */
+  forgetRecordOf(favourite: CParticipant): void {
+    const { type, phoneNumber = '', userid, login } = favourite;
+    const holder = this.manager.participantsInfoByPhoneNumber[phoneNumber];
+    const isShared = type === 'USER' && holder?.type === 'USER' && !isSameId(holder.userid, userid);
+    this.removeLocalInformation(isShared ? { userid, login } : favourite);
+  }
+
   /** Forgets whoever is described, under all keys that lead to him. */
   @operation('participantInfoToDel')
   removeLocalInformation({ id, phoneNumber, dialableNumber, userid, login }: ParticipantInfo): void {
@@ -103,19 +112,22 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     if (!found && userid) found = take(participantsInfoByUserid[userIdKey(userid)]);
     if (!found && login) found = take(participantsInfoByLoginName[login]);
     if (!found) return;
-    this.removeLocalInformationFromLocalStorage([...ids]);
-    for (const key of [id, phoneNumber, dialableNumber, found.phoneNumber]) {
-      if (key) delete participantsInfoByPhoneNumber[key];
-    }
+    // His number may lead to a colleague who shares his desk phone. That one's row has the number as its id, too.
+    const isOthers = (number = '') => (participantsInfoByPhoneNumber[number] ?? found) !== found;
+    const own = isOthers(found.phoneNumber) ? undefined : found.phoneNumber;
+    for (const key of [id, phoneNumber, dialableNumber, own]) if (key) delete participantsInfoByPhoneNumber[key];
     for (const key of [id, userid, found.userid]) if (key) delete participantsInfoByUserid[userIdKey(key)];
     for (const key of [id, login, found.login]) if (key) delete participantsInfoByLoginName[key];
+    this.removeLocalInformationFromLocalStorage([...ids].filter((rowId) => !isOthers(rowId)));
   }
 
   /** The directory names another number for a colleague: the former one may be somebody else's soon, or is already. */
   leaveFormerNumber(colleague: CParticipant, number = ''): void {
     const { phoneNumber = '', userid } = colleague;
+    if (phoneNumber === number) return;
+    this.manager.forgetContactOf(colleague);
     const isHis = !phoneNumber || this.manager.participantsInfoByPhoneNumber[phoneNumber] === colleague;
-    if (phoneNumber === number || !isHis) return;
+    if (!isHis) return;
     this.removeLocalInformation({ phoneNumber, userid });
     this.#forgetAliases(phoneNumber);
   }
@@ -127,7 +139,9 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     // A colleague without an address has an empty user id, which equals no other.
     const isOther = before !== holder && !isSameId(before?.userid, userid);
     if (before?.type === 'USER' && isOther) this.#forgetAliases(number);
-    if (former !== number) this.#forgetAliases(former);
+    if (former === number) return;
+    this.#forgetAliases(former);
+    this.manager.forgetContactOf(holder);
   }
 
   #forgetAliases(number: string): void {
@@ -187,24 +201,51 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   }
 
   /** Lets a colleague be found by his company mobile, too, as it is dialled. */
-  findableByMobile(participant: CParticipant): void {
-    const { manager } = this;
-    const { companyMobile, userid, isFavourite } = participant;
-    if (!companyMobile) return;
-    const take = (number?: string) => {
-      // A favourite's record is made anew each time from his contact.
-      const holder = isFavourite ? manager.library.buddies.getUser(userid) : participant;
-      if (!number || !holder) return;
-      const { additionalNumbers } = manager;
-      const { dialableCompanyMobile: old = '' } = holder;
-      if (additionalNumbers[old] === mainKeyOf(participant, old)) delete additionalNumbers[old];
-      const owner = mainKeyOf(participant, number);
-      if (owner) additionalNumbers[number] = owner;
-      holder.dialableCompanyMobile = number;
-      if (!isFavourite) this.storeLocalInformation(participant);
+  findableByMobile(colleague: CParticipant): void {
+    this.leaveFormerMobile(colleague);
+    if (!colleague.companyMobile) return;
+    const answered = (isFound: boolean) => {
+      if (isFound && !colleague.isFavourite) this.storeLocalInformation(colleague);
     };
     // A sign-in may bring hundreds of colleagues: their mobiles can wait.
-    unhurried(() => askDialable(manager, companyMobile, take));
+    unhurried(() => this.askForMobile(colleague, answered));
+  }
+
+  /** Asks how his company mobile is dialled. `answered` learns whether he is found by it now. */
+  askForMobile(colleague: CParticipant, answered: (isFound: boolean) => void): void {
+    const { companyMobile = '' } = colleague;
+    const keeper = this.#mobileKeeperOf(colleague);
+    const before = keeper?.companyMobile;
+    askDialable(this.manager, companyMobile, (number) => {
+      // He may have got another one meanwhile.
+      const isHis = keeper === this.#mobileKeeperOf(colleague) && keeper?.companyMobile === before;
+      if (number && isHis) this.#leadMobileTo(colleague, number);
+      answered(!!number && isHis);
+    });
+  }
+
+  /** The company mobile that a colleague had before may be somebody else's soon, or is already. */
+  leaveFormerMobile(colleague: CParticipant): void {
+    const { dialableCompanyMobile: former } = this.#mobileKeeperOf(colleague) ?? {};
+    if (former && !haveSameEnd(former, colleague.companyMobile ?? '')) this.#leadMobileTo(colleague, undefined);
+  }
+
+  #leadMobileTo(colleague: CParticipant, number: string | undefined): void {
+    const { additionalNumbers } = this.manager;
+    const keeper = this.#mobileKeeperOf(colleague);
+    if (!keeper) return;
+    const { dialableCompanyMobile: former = '' } = keeper;
+    if (additionalNumbers[former] === mainKeyOf(colleague, former)) delete additionalNumbers[former];
+    const owner = mainKeyOf(colleague, number);
+    if (number && owner) additionalNumbers[number] = owner;
+    keeper.dialableCompanyMobile = number;
+  }
+
+  /** The record that keeps a colleague's mobile. A favourite's own one is made anew each time from his contact. */
+  #mobileKeeperOf({ isFavourite, userid, phoneNumber = '' }: CParticipant): CParticipant | CUser | undefined {
+    const { library, participantsInfoByUserid, participantsInfoByPhoneNumber } = this.manager;
+    if (isFavourite) return library.buddies.getUser(userid);
+    return userid ? participantsInfoByUserid[userIdKey(userid)] : participantsInfoByPhoneNumber[phoneNumber];
   }
 
   #restore(id: string, data: ParticipantInfo | undefined): void {
