@@ -136,7 +136,7 @@ test('a supervisor sees his group at once, though all its members sign in as he 
   );
 });
 
-test.each(['a refusal', 'a break', 'a logout'])(
+test.each(['a refusal', 'a break', 'a logout', 'a lost session'])(
   'a group that %s has kept from him is read with its next change',
   async (what) => {
     const company = new Company();
@@ -146,6 +146,13 @@ test.each(['a refusal', 'a break', 'a logout'])(
     const supervision = root.supervisionManager as CSupervisionManager;
     if (what === 'a refusal') company.web.rest('GET', '/1.0/supervision/*', new Refusal('ERROR_BUSY'));
     company.delayAnswers(1);
+    if (what === 'a lost session') {
+      company.web.loseSessions();
+      company.loseAnswers(({ headers }) => headers['soapaction'] === 'login');
+      // This change finds out, and for the next one there is no session.
+      company.groups.set('g1', 'bo', { rights: ['SUPERVISOR'] });
+      await seconds(5);
+    }
     company.groups.set('g1', 'al', { roles: ['SUPERVISOR'] });
     await seconds(0.2);
     if (what === 'a break') company.reachable = false;
@@ -160,9 +167,30 @@ test.each(['a refusal', 'a break', 'a logout'])(
     company.groups.set('g1', 'al', { roles: [] });
     company.groups.set('g1', 'al', { roles: ['SUPERVISOR'] });
     await seconds(5);
-    expect(supervision.myGroups['g1']).toMatchObject({ supervised: true, isBeingRead: false });
+    expect(supervision.myGroups['g1']).toMatchObject({ supervised: true, reading: undefined });
   },
 );
+
+test('what changes while a group is read is known although the server refuses that', async () => {
+  const company = new Company();
+  company.groups.set('g1', 'bo', { rights: ['SUPERVISED'] });
+  company.groups.set('g1', 'al', { roles: [] });
+  const { root } = await startSignedIn('supervisionManager', { company });
+  let isBusy = true;
+  const answer = () => company.groups.toJson(company.groups.all.get('g1') as CompanyGroup);
+  company.web.rest('GET', '/1.0/supervision/*', () => (isBusy ? new Refusal('ERROR_BUSY') : answer()));
+  company.delayAnswers(1);
+  company.groups.set('g1', 'al', { roles: ['SUPERVISOR'] });
+  await seconds(0.5);
+  isBusy = false;
+  company.groups.set('g1', 'bo', { rights: ['SUPERVISOR'] });
+  await seconds(5);
+  const { myGroups, supervisedUsers } = root.supervisionManager as CSupervisionManager;
+  expect([myGroups['g1']?.supervised, Object.keys(supervisedUsers)]).toEqual([
+    true,
+    ['al@example.com', 'bo@example.com'],
+  ]);
+});
 
 const colleagues = Array.from({ length: 150 }, (_, index) => `p${index}`);
 const groupOf = (type: 'SUPERVISION' | 'HUNTING_GROUP', right: string) => (company: Company) => {

@@ -90,7 +90,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     const { identifier, name, type, groupMembersAdded, groupMembersModified, groupMembersRemoved } = change;
     const modified = membersOf(manager, groupMembersModified);
     if (!isReadAgain && modified.some((member) => changesView(member, known))) {
-      if (!known.isBeingRead) this.#readAgain(change, known);
+      if (!known.leaveToReading()) this.#readAgain(change, known);
       return;
     }
     const seesAll = known.groupMode !== 'REGULAR' || known.myRights !== SUPERVISED;
@@ -123,7 +123,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     }
     const requestId = madeId('onSupervisionGroupModifiedDataTreatment');
     if (known.myRole === 'NONE') manager._unloadThisGroup(identifier, requestId);
-    else if (!known.supervised && !known.isBeingRead) manager._loadThisGroup(identifier, requestId);
+    else if (!known.supervised && !known.leaveToReading()) manager._loadThisGroup(identifier, requestId);
   }
 
   #readAgain(change: GroupChange, known: KnownGroup): void {

@@ -23,6 +23,8 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
   loadGroups(isReconnect: boolean): void {
     const { myGroups, news } = this.manager;
     news.add();
+    // A question for which there was no session is never answered.
+    for (const known of Object.values(myGroups)) known.reading = undefined;
     const requestId = madeId();
     if (!isReconnect || !this.#areKnown || !Object.keys(myGroups).length) {
       this.getMyGroups(requestId);
@@ -108,19 +110,22 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     step: (group?: Group) => void,
     isRepeated = isOwnRequest(requestId),
   ): void {
+    const reading = { hasMore: false };
     const failed = (error: ServiceError) => {
       const known = this.manager.myGroups[groupId];
       // After a break the group is read again.
-      if (known && !isCutShort(error)) this.manager.endSupervision(known);
+      if (!known || isCutShort(error)) return;
+      this.manager.endSupervision(known);
+      if (reading.hasMore) this.fetchGroup(groupId, requestId, step, isRepeated);
     };
     const take = (record?: Group) => {
       if (record) step(isForSupervision(record) ? record : undefined);
     };
     const answered = this.manager.answeredValueFirst({ service: SERVICE, isRepeated, failed }, take);
     const changed = isRepeated ? this.manager.myGroups[groupId] : undefined;
-    if (changed) changed.isBeingRead = true;
+    if (changed) changed.reading = reading;
     this.readGroup(groupId, (record, error) => {
-      if (changed) changed.isBeingRead = false;
+      if (changed?.reading === reading) changed.reading = undefined;
       answered(record, error);
     });
   }

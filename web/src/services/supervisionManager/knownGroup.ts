@@ -8,8 +8,8 @@ export class KnownGroup extends Undertaking {
   name: string | undefined;
   /** The presences of its members are followed, because the user is logged in. */
   supervised = false;
-  /** It is being read because it has changed. The answer will hold what changes meanwhile, too. */
-  isBeingRead = false;
+  /** Set while it is being read because it has changed. `hasMore` says that later changes have been left to the answer. */
+  reading: { hasMore: boolean } | undefined;
   /** What each member counts as, "SUPERVISOR" or "SUPERVISED", by user id. */
   readonly members = keyedRecord<{ userid: string; right: string }>();
   groupMode: string | undefined;
@@ -21,5 +21,11 @@ export class KnownGroup extends Undertaking {
     super();
     this.identifier = identifier;
     this.name = name;
+  }
+
+  /** Leaves a change to the answer that is awaited. Returns false where none is. */
+  leaveToReading(): boolean {
+    if (this.reading) this.reading.hasMore = true;
+    return !!this.reading;
   }
 }

@@ -208,14 +208,15 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
     });
   }
 
-  /** Numbers and addresses that lead to somebody else by now stay, as does a colleague's company mobile. */
+  /** What leads to somebody else by now stays, as do the participant's main number and a colleague's company mobile. */
   #removeAliases(contact: CNativeUser | undefined, participant: CParticipant): void {
     if (!contact) return;
     const { userid, companyMobile } = participant;
     const mainKey = mainKeyOf(participant);
     const { additionalNumbers, additionalFederatedIM } = this.manager;
     for (const { dialableNumber } of numbersOf(contact)) {
-      if (!dialableNumber || (companyMobile && haveSameEnd(dialableNumber, companyMobile))) continue;
+      if (!dialableNumber || dialableNumber === participant.dialableNumber) continue;
+      if (companyMobile && haveSameEnd(dialableNumber, companyMobile)) continue;
       if (additionalNumbers[dialableNumber] === mainKey) delete additionalNumbers[dialableNumber];
     }
     for (const address of addressesOf(contact)) {

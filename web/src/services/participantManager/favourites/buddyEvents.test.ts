@@ -341,6 +341,20 @@ test.each([
   },
 );
 
+test('a favourite is found by his number, also where the address book has led from there to another one of his', async () => {
+  const [home, mobile] = ['00049899009', '000491709009'];
+  const phoneNumbers = [
+    { type: 'home', value: '+49 89 9009' },
+    { type: 'mobile', value: '+49 170 9009' },
+  ];
+  Object.assign(al.host, { contacts: [{ rawId: '1', phoneNumbers }] });
+  people.party(home);
+  await seconds(1);
+  people.createFavourite({ phoneNumber: '+49 170 9009' });
+  await seconds(1);
+  expect([home, mobile].map((text) => people.getInfoParticipant(text)?.isFavourite)).toEqual([true, true]);
+});
+
 test('what is kept of a dialled number is found by the favourite, also when that number has no canonical form', async () => {
   const number = '000491234567';
   people.storeLocalInformation(people.newParticipant(number, { phoneNumber: number }));
