@@ -86,7 +86,7 @@ export interface HistoryItemJson {
   beginDateInMs: number | '';
   endDateInMs: number | '';
   participants: ParticipantJson[];
-  // Of a call
+  // Of a call. The texts are "true" and "false".
   answered?: string | false;
   acknowledged?: string | false;
   isMissed?: boolean;

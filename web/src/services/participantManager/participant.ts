@@ -80,7 +80,10 @@ interface Details {
   postalAddress?: string;
 }
 
-/** A party as every event for the host names it. */
+/**
+ * A party as every event for the host names it. `nickname` is the name to show; where it is missing `firstName` and `lastName`
+ * may be there.
+ */
 export interface ParticipantJson extends Details {
   type?: ParticipantType;
   imCapabilities?: { imQOR: boolean };
