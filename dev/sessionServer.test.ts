@@ -51,6 +51,39 @@ describe('under a fake clock', () => {
     );
   });
 
+  test('uploads and questions that get no answer take four of the six connections of a web view together', () => {
+    signIn();
+    const held: Reply[] = [];
+    const arrived: string[] = [];
+    for (const name of ['upload', 'get_a', 'get_b', 'get_c', 'get_d']) {
+      session.answer(name, (_command, reply) => {
+        arrived.push(name);
+        held.push(reply);
+      });
+    }
+    const upload = () => server.sendForm(() => {}, 'upload', new FormData());
+    const ask = (...questions: string[]) => questions.forEach((name) => void server.send(null, null, name));
+    const left = () => {
+      wait(20);
+      return arrived.splice(0);
+    };
+    for (let index = 0; index < 4; index++) upload();
+    ask('get_a', 'get_b');
+    const isAnswered = vi.fn();
+    server.send(null, isAnswered, 'send_im');
+    expect(left()).toEqual(['upload', 'upload', 'upload', 'get_a']);
+    expect(isAnswered).toHaveBeenCalled();
+    const answer = (index: number) => {
+      held[index]?.send(200);
+      return left();
+    };
+    expect([answer(3), answer(0)]).toEqual([['get_b'], ['upload']]);
+    ask('get_c', 'get_d');
+    expect(answer(1)).toEqual(['get_c']);
+    upload();
+    expect([left(), answer(4), answer(2)]).toEqual([[], ['upload'], ['get_d']]);
+  });
+
   test('a silent pipe is repaired, waiting longer and longer until the server answers', () => {
     signIn();
     let start = 0;
@@ -320,6 +353,16 @@ describe('under a fake clock', () => {
     session.pipe?.cut();
     wait(100);
     expect(session.count('signin')).toBe(1);
+  });
+
+  test('a repair goes on that begins as an earlier one ends a command', () => {
+    signIn();
+    session.answer('slow', silence);
+    server.send(undefined, () => server.restoreAndRepairEventPipe(), 'slow');
+    wait(1);
+    session.pipe?.end();
+    wait(10);
+    expect(session.count('signin')).toBe(2);
   });
 
   test('background mode closes the pipe and opens it again, unless the user has signed out', () => {

@@ -348,9 +348,14 @@ export class CQOR extends CEventDispatcher<typeof EVENTS> {
   }
 
   /** The favourite that a web-service user stands for: by user id, else by mail address, else by phone number. */
-  getContactFromZukUser(user: { userId?: string; mails?: string[]; phoneNumbers?: string[] }): object | null {
-    const { userId, mails = [], phoneNumbers = [] } = user;
-    const identifiers = [...(userId ? [userId] : []), ...mails.map((mail) => mail.toLowerCase()), ...phoneNumbers];
+  getContactFromZukUser(user: {
+    userId?: string;
+    mails?: string[] | null;
+    phoneNumbers?: string[] | null;
+  }): object | null {
+    const { userId, mails, phoneNumbers } = user;
+    const addresses = (mails ?? []).map((mail) => mail.toLowerCase());
+    const identifiers = [...(userId ? [userId] : []), ...addresses, ...(phoneNumbers ?? [])];
     for (const identifier of identifiers) {
       const favourite = this.participantManager.getFavourite(identifier);
       if (favourite) return favourite;

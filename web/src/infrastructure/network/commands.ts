@@ -13,9 +13,6 @@ export type Answer = (text: string, success: boolean) => void;
 /** Seconds. */
 const FORM_TIMEOUT = 1800;
 
-/** A browser opens six connections to a server. The event pipe, a command and a check of the network need the others. */
-const MOST_FORMS = 3;
-
 /** Sends commands to the session server, one at a time, and forms with files beside them. */
 export class Commands {
   /** The server's address. */
@@ -24,7 +21,6 @@ export class Commands {
   authToken: string | undefined;
   readonly queue: CAjaxQueue;
   #waitingForms: (() => void)[] = [];
-  #formsUnderWay = 0;
   readonly #session: Session;
   readonly #onFailure: () => void;
   readonly #statistics: CNetDebug | undefined;
@@ -33,7 +29,8 @@ export class Commands {
     this.#session = session;
     this.#onFailure = onFailure;
     this.#statistics = statistics;
-    this.queue = new CAjaxQueue((text) => session.log(text));
+    const log = (text: string) => session.log(text);
+    this.queue = new CAjaxQueue(log, () => this.#sendNextForm());
   }
 
   send(
@@ -104,19 +101,17 @@ export class Commands {
   }
 
   #sendNextForm(): void {
-    if (this.#formsUnderWay < MOST_FORMS) this.#waitingForms.shift()?.();
+    if (this.#waitingForms.length && this.queue.beginForm()) this.#waitingForms.shift()?.();
   }
 
   #sendForm(callback: Answer, action: string, form: FormData): void {
     const url = this.formAddress(action);
     this.#session.log(`CNetwork::sendForm() to ${url}`);
     const headers = this.queue.sessionHeaders();
-    this.#formsUnderWay++;
     platform().http.send(
       { method: 'POST', url, headers, body: form, cookies: true, timeout: FORM_TIMEOUT * 1000 },
       guard(this.#session, 'sendForm_callback', ({ status, statusText, text }: HttpAnswer) => {
-        this.#formsUnderWay--;
-        this.#sendNextForm();
+        this.queue.endForm();
         const success = status >= 200 && status < 300;
         if (!success) this.#session.log(`CNetwork::sendForm() to ${url} has failed : ${status} ${statusText}`);
         callback(success ? text : '', success);

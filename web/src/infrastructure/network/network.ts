@@ -89,9 +89,8 @@ export class CNetwork {
   /** Ends what is under way. Whoever has signed out stays so. False when whoever heard of the end has begun something new. */
   #stop(): boolean {
     this.#session.beginAt(this.#session.stage === 'signedOut' ? 'signedOut' : 'stopped');
-    const isUndisturbed = this.#session.runUndisturbed(() => this.#commands.queue.clearAll());
     this.#session.clearAllTimeouts();
-    return isUndisturbed;
+    return this.#session.runUndisturbed(() => this.#commands.queue.clearAll());
   }
 
   /** A step for later. It does nothing once another session has begun, nor for a user who has signed out. */

@@ -32,10 +32,12 @@ const MAX_DELAY = 5;
 const REQ_TIMEOUT = 120;
 const CLIENT_TIMEOUT = 200_000;
 /**
- * Each question that is set aside holds one of the six connections that a browser opens to a server. The event pipe and a
- * command need the others.
+ * Each question without an answer holds one of the six connections that a browser opens to a server, and so does each form.
+ * The event pipe and a command need the others.
  */
 const MOST_UNANSWERED = 4;
+/** The last place is for a question. */
+const MOST_FORMS = MOST_UNANSWERED - 1;
 /** The rank of a question that can't be sent before another one is answered. */
 const MUST_WAIT = Number.POSITIVE_INFINITY;
 
@@ -52,16 +54,20 @@ const REFUSALS: Record<number, string> = {
  */
 export class CAjaxQueue {
   readonly #log: (text: string) => void;
+  readonly #onSettled: () => void;
   #waiting: Request[] = [];
   #pending: Request | undefined;
   readonly #setAside = new Set<Request>();
+  #formsUnderWay = 0;
   #lastId = 0;
   #clearing = false;
   #publicInfo: PublicInfo | undefined;
   #isRemoteWorker = false;
 
-  constructor(log: (text: string) => void = () => {}) {
+  /** `onSettled`: a form that had to wait may leave now. */
+  constructor(log: (text: string) => void = () => {}, onSettled: () => void = () => {}) {
     this.#log = (text) => log(maskText(text));
+    this.#onSettled = onSettled;
   }
 
   setpublicInfo(info: PublicInfo | undefined): void {
@@ -115,6 +121,20 @@ export class CAjaxQueue {
     this.#next();
   }
 
+  /** Counts a form that leaves beside the queue. False when it has to wait. */
+  beginForm(): boolean {
+    const isFull = this.#unanswered.length + this.#formsUnderWay >= MOST_UNANSWERED;
+    if (isFull || this.#formsUnderWay >= MOST_FORMS) return false;
+    this.#formsUnderWay++;
+    return true;
+  }
+
+  endForm(): void {
+    this.#formsUnderWay--;
+    this.#onSettled();
+    this.#next();
+  }
+
   /** Ends every request. What their callbacks send meanwhile is refused. */
   clearAll(): void {
     if (this.#clearing) return;
@@ -158,13 +178,18 @@ export class CAjaxQueue {
     );
   }
 
+  /** The kinds of the questions that are under way. */
+  get #unanswered(): string[] {
+    return [...this.#setAside, this.#pending].flatMap((request) => request?.question ?? []);
+  }
+
   /** The first one of the lowest rank. */
   #takeNext(): Request | undefined {
-    const unanswered = [...this.#setAside].flatMap(({ question }) => question ?? []);
+    const unanswered = this.#unanswered;
     let next: Request | undefined;
     let lowest = MUST_WAIT;
     for (const request of this.#waiting) {
-      const rank = rankOf(request, unanswered);
+      const rank = rankOf(request, unanswered, this.#formsUnderWay);
       if (rank < lowest) [next, lowest] = [request, rank];
     }
     if (next) this.#waiting.splice(this.#waiting.indexOf(next), 1);
@@ -205,16 +230,17 @@ export class CAjaxQueue {
     this.#setAside.delete(request);
     this.#log(`CAjaxQueue : request ${request.id} took ${elapsedSince(request.started)}s`);
     request.callback(text, success, reason);
+    this.#onSettled();
     this.#next();
   }
 }
 
 /** A question of a kind that is unanswered ranks behind all else, and what nobody waits for behind what somebody does. */
-function rankOf({ question, isUnhurried }: Request, unanswered: readonly string[]): number {
+function rankOf({ question, isUnhurried }: Request, unanswered: readonly string[], formsUnderWay: number): number {
   const isRepeated = question !== undefined && unanswered.includes(question);
   // The last place is for a question of another kind.
   const most = isRepeated ? MOST_UNANSWERED - 1 : MOST_UNANSWERED;
-  if (question !== undefined && unanswered.length >= most) return MUST_WAIT;
+  if (question !== undefined && unanswered.length + formsUnderWay >= most) return MUST_WAIT;
   return (isRepeated ? 2 : 0) + (isUnhurried ? 1 : 0);
 }
 

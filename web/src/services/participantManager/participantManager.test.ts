@@ -289,6 +289,13 @@ test('a favourite is made of his contact, and takes the place of whom was kept',
   ]);
   expect(Object.keys(people.getFavouriteParticipants())).toEqual(['5001', '0891', '0892']);
   expect(people.party('bo')?.isFavourite).toBe(true);
+  const users = [
+    { mails: ['x@y', 'BO@example.com'], phoneNumbers: null },
+    { userId: '', mails: null, phoneNumbers: ['4711', '0891'] },
+    { mails: null, phoneNumbers: null },
+  ];
+  const contacts = users.map((user) => al.root.getContactFromZukUser(user));
+  expect(contacts).toMatchObject([{ login: 'bo' }, { nickname: 'Dentist' }, null]);
 });
 
 test.each<[name: string, entry: CallEntry, atOnce: object | undefined, later?: object | null]>([

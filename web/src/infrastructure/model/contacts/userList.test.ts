@@ -229,6 +229,18 @@ test('buddy data changes where a contact is found, and nobody else', () => {
   expect(list.getUser('b@uc')?.lastName).toBe('true');
 });
 
+test.each([
+  ['a number', '0891', 'Lab', 'speed_dial'],
+  ['somebody of another company', 'ann@x.org', 'Ann [tel:0891]', 'external'],
+])('%s stays found when the server names no office phone, and a colleague does not', (_who, userid, alias, type) => {
+  push('AddBuddy', userid, alias, '~', type);
+  push('AddBuddy', 'cy@example.com', 'Cy', '~', 'contact');
+  push('UpdateBuddyData', 'cy@example.com', 'zuk', 'officePhone=5002');
+  for (const id of [userid, 'cy@example.com']) push('UpdateBuddyData', id, 'zuk', 'officePhone=', 'firstName=A');
+  expect(Object.keys(list.usersByOfficePhone)).toEqual(['0891']);
+  expect(list.getUser(userid)?.officePhone).toBe('0891');
+});
+
 test('a request is held back for 5 s at most, and a second one no longer', () => {
   session.answer('get_buddy_presence', '');
   push('NewBuddyRequest', 'x@uc', 'contact');

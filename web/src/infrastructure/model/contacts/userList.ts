@@ -270,7 +270,10 @@ export class CUserList extends ContactCommands {
       const { loginName, officePhone } = user;
       const changed = user.updateData(pairs);
       if (this.getUser(userid)) {
-        if (changed) this.findable(user, { loginName, officePhone });
+        if (changed) {
+          this.completeOfficePhone(user);
+          this.findable(user, { loginName, officePhone });
+        }
         this.#cache.saveUser(user);
       }
       return changed;

@@ -113,9 +113,13 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
       const contact = nativeUser ?? new CNativeUser(key, 'EMPTY');
       if (isConfirmed(known, contact) || (nativeUser && this.#givesWay(participant, nativeUser, requestId))) return;
       this.#drop(known, participant);
+      // What the contact has led to under a former key of his is added anew.
+      const { nativeId = '' } = contact;
+      for (const place of this.#places.get(nativeId) ?? []) {
+        this.#removeAliases(manager.nativeUsersByParticipantId[place], participant);
+      }
       contact.setParticipantId(key);
       manager.nativeUsersByParticipantId[key] = contact;
-      const { nativeId } = contact;
       if (nativeId) this.#places.set(nativeId, (this.#places.get(nativeId) ?? new Set()).add(key));
       contact.setIMAddrWithType((address) => manager.root.systemManager.isThisUrlInFedaratedDomains(address));
       this.#addAliases(contact, participant);

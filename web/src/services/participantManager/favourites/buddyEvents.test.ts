@@ -298,6 +298,49 @@ test('a number is kept as a favourite, and becomes somebody met when it goes', a
   expect(people.party(number)).toMatchObject({ nickname: 'Dentist', isFavourite: false });
 });
 
+test.each([
+  ['by number', [], '+49899009'],
+  ['by address', ['home@x.org', 'zoe@x.org'], 'zoe@x.org'],
+])(
+  'whoever only the address book knows is found by all she has there, also as a favourite %s',
+  async (_how, addresses, userid) => {
+    const [home, mobile, newMobile] = ['00049899009', '000491709009', '000491709010'];
+    const [emails, ims] = ['work', -1].map((type, index) =>
+      addresses.slice(index, index + 1).map((value) => ({ type, value })),
+    );
+    const setMobile = (value: string) => {
+      const phoneNumbers = [
+        { type: 'home', value: '+49 89 9009' },
+        { type: 'mobile', value },
+      ];
+      Object.assign(al.host, { contacts: [{ rawId: '1', phoneNumbers, emails, ims }] });
+    };
+    const found = (number: string) =>
+      new Set([home, number, ...addresses].map((text) => people.getInfoParticipant(text)?.userid));
+    setMobile('+49 170 9009');
+    people.party(home);
+    await seconds(1);
+    for (let round = 0; round < 2; round++) {
+      expect(found(mobile)).toEqual(new Set([home]));
+      people.createFavourite({ phoneNumber: home, userid: home });
+      await seconds(1);
+      expect(found(mobile)).toEqual(new Set([userid]));
+      people.deleteFavourite({ userid });
+      await seconds(1);
+    }
+    expect(found(mobile)).toEqual(new Set([home]));
+    people.createFavourite({ phoneNumber: home, userid: home });
+    await seconds(1);
+    // Her former mobile may be anybody's.
+    setMobile('+49 170 9010');
+    await seconds(601);
+    people.serializeParticipant(people.party(home));
+    await seconds(1);
+    expect(found(newMobile)).toEqual(new Set([userid]));
+    expect(people.getInfoParticipant(mobile)).toBeUndefined();
+  },
+);
+
 test('what is kept of a dialled number is found by the favourite, also when that number has no canonical form', async () => {
   const number = '000491234567';
   people.storeLocalInformation(people.newParticipant(number, { phoneNumber: number }));

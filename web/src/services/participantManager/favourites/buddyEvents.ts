@@ -104,6 +104,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     buddy.dialableNumber = dialableNumber;
     const oldPhoneNumber = manager.participantsInfoByPhoneNumber[dialableNumber] && dialableNumber;
     manager.removeLocalInformation({ id: dialableNumber, phoneNumber: dialableNumber, userid });
+    this.#redirect({ phoneNumber: dialableNumber, userid: dialableNumber }, favourite);
     askCanonical(manager, dialableNumber, true, (canonicalNumber) => {
       if (canonicalNumber === undefined || !this.#isContact(buddy)) return;
       const current = manager.getInfoParticipant(userid) ?? favourite;
@@ -146,9 +147,12 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
 
   #onDelete(buddy: CUser): void {
     if (this.#isOwn(buddy)) return;
-    const { pendingApiRequests } = this.manager;
+    const { pendingApiRequests, library } = this.manager;
     const deletion = pendingApiRequests.find('deleteFavourite', isAbout(buddy));
     pendingApiRequests.complete(deletion?.requestId);
+    // Whoever is moved to another group goes for a moment, too, and keeps his details. Those of a deleted favourite go
+    // first: the host may add him anew as soon as it hears.
+    if (deletion) library.buddies.removeFavouritesLocalStorage({ userid: buddy.userid ?? '' });
     this.#remove(buddy, deletion?.requestId);
   }
 
@@ -175,13 +179,15 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
       else if (phoneNumber) {
         askDialable(manager, phoneNumber, (number) => {
           if (!number || this.#isContact(buddy)) return;
-          // All that is left of the favourite is his number.
-          Object.assign(participant, { id: number, phoneNumber: number, userid: number });
           delete manager.additionalNumbers[number];
+          // All that is left of the favourite is his number.
+          const keys = { phoneNumber: number, userid: number };
+          this.#redirect(participant, keys);
+          Object.assign(participant, { id: number, ...keys });
           keep();
           manager.announceFavourite(participant, 'deletedFavouriteDialable', requestId);
-          const keys = { phoneNumber: number, oldPhoneNumber: phoneNumber, userid: number };
-          manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: keys, requestId }]);
+          const changed = { ...keys, oldPhoneNumber: phoneNumber };
+          manager.announce('onParticipantMgr_participantKeysChanged', [{ participant: changed, requestId }]);
         });
       }
       manager.announceFavourite(participant, 'deletedFavourite', requestId);
@@ -251,6 +257,17 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
       participant.basicPresence = simple;
       participant.presence = presence;
       manager.sendEventOfUpdatedParticipant(participant, undefined, NON_BUDDY);
+    }
+  }
+
+  /** Whoever has got other keys is still found by his further numbers and addresses. */
+  #redirect(former: ParticipantInfo, { phoneNumber = '', userid = '' }: ParticipantInfo): void {
+    const { additionalNumbers, additionalFederatedIM } = this.manager;
+    for (const [further, main] of Object.entries(additionalNumbers)) {
+      if (main === former.phoneNumber) additionalNumbers[further] = phoneNumber;
+    }
+    for (const [further, main] of Object.entries(additionalFederatedIM)) {
+      if (main === former.userid) additionalFederatedIM[further] = userid;
     }
   }
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Refusal } from '../../../../../dev/server/webServices';
-import { type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { newFolder, type SignedIn, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import { CGroup } from '../../../infrastructure/model/contacts';
 import type { ParticipantInfo } from '../participant';
 
@@ -155,6 +155,37 @@ test('a favourite is removed from all his groups, by any of his keys', async () 
   expect(sent('delete_buddy')).toHaveLength(2);
   expect(people.deleteFavourite({ userid: 'BO@example.com' }, 'r3')).toBe(false);
   expect(errors()).toMatchObject([{ labelKey: 'DELETE_FAVOURITE_IN_PROGRESS' }, { labelKey: 'UNKNOWN_FAVORITE' }]);
+});
+
+test('a favourite keeps his details after a restart until the server has confirmed that he is deleted', async () => {
+  const folder = newFolder();
+  const { company } = al;
+  const { session } = company;
+  const restart = async () => {
+    al = await startSignedIn('participantManager', { folder, company });
+    people = al.root.participantManager;
+    await seconds(1);
+    return people.getFavourite('+4989')?.companyName;
+  };
+  await restart();
+  const add = (companyName: string) => people.createFavourite({ phoneNumber: '+4989', nickname: 'Ann', companyName });
+  add('ACME');
+  await seconds(1);
+  const deletion = session.answerOf('delete_buddy');
+  session.answer('delete_buddy', '');
+  people.deleteFavourite({ phoneNumber: '+4989' });
+  await seconds(30);
+  expect(await restart()).toBe('ACME');
+  session.answer('delete_buddy', deletion);
+  // Another device of his moves the favourite to another group.
+  session.act('al', 'delete_buddy', { buddyid: '+4989', group: '~' });
+  session.act('al', 'add_buddy', { buddyid: '+4989', alias: 'Ann', group: 'Team', type: 'phone' });
+  await seconds(1);
+  expect(await restart()).toBe('ACME');
+  people.subscribe(al, 'onParticipantMgr_participantUpdate', ({ from }) => from !== 'deletedFavourite' || add('Lab'));
+  people.deleteFavourite({ phoneNumber: '+4989' });
+  await seconds(1);
+  expect(await restart()).toBe('Lab');
 });
 
 test('whoever asks to have the user among his contacts is answered', async () => {

@@ -79,7 +79,6 @@ export class FavouriteChanges extends ManagerPart<CParticipantManager> {
       // The server confirms by user id, whatever named him here.
       addInfos: { participant: { userid: buddy.userid.toLowerCase() } },
     });
-    buddies.removeFavouritesLocalStorage({ userid: buddy.userid });
     for (const group of Object.keys(buddy.groups)) buddies.deleteUsers([buddy], [buddies.groups[group]]);
     return true;
   }

@@ -71,6 +71,12 @@ test('presence and note are sent where they are new, and come back as a change',
     people.setUserNote('x'.repeat(130));
   };
   expect(await heard(again)).toEqual([]);
+  people.setUserNote(`${'x'.repeat(127)}😀`);
+  await heard(() => {});
+  expect(own()).toEqual(['busy', 'x'.repeat(127)]);
+  people.setUserNote(`${'x'.repeat(126)}😀😀`);
+  await heard(() => {});
+  expect(own()).toEqual(['busy', `${'x'.repeat(126)}😀`]);
   expect(await heard(() => people.setUserNote(''))).toEqual(change);
   expect(own()).toEqual(['busy', '']);
 });

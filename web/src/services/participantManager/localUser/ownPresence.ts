@@ -71,11 +71,11 @@ export class OwnPresence extends ManagerPart<CParticipantManager> {
     this.#choose('_user', presence, manager.localParticipant.participant?.decodeSimplePresence());
   }
 
-  /** A sentence beside the presence. A longer one is cut. */
+  /** A sentence beside the presence. A longer one is cut, but not within a character such as an emoji. */
   @operation({ names: ['note', 'requestId'], called: true })
   setUserNote(note: string, _requestId?: string): void {
     const { manager } = this;
-    const shown = note.slice(0, LONGEST_NOTE);
+    const shown = note.slice(0, LONGEST_NOTE).replace(/[\uD800-\uDBFF]$/, '');
     manager.needSessionServer();
     this.#choose('_user_note', shown, manager.localParticipant.participant?.userNote);
   }
