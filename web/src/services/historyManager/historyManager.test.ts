@@ -646,6 +646,18 @@ test('a favourite keeps his number, and takes nothing from whoever has it now', 
   expect([before?.phoneNumber, bo()]).toEqual(['5001', before]);
 });
 
+test('a colleague stays one, and at his desk, when he calls from his mobile', async () => {
+  const al = await start();
+  const { participantManager } = al.root;
+  participantManager.party('5001');
+  await hear(al);
+  for (const main of ['EXTERNAL', 'USER']) {
+    const mobile = { id: { loginName: 'bo', phoneNumber: '000491701' }, lastName: 'Ek', type: { main } };
+    expect(await hear(al, () => record(al, 7, [mobile]))).toEqual(['newItem 7 missed Ek']);
+    expect(participantManager.party('000491701')).toMatchObject({ type: 'USER', canonicalNumber: '5001' });
+  }
+});
+
 test.each([
   ['a favourite', ['bo']],
   ['somebody else', []],

@@ -154,7 +154,9 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
         : participantManager.getInfoParticipant(number, 'phoneNumber'));
     const holder = known?.login || this.#holders.get(number)?.login;
     const isHolder = !info.login || isSameId(info.login, holder);
-    if (isHolder) this.#complete(known ?? this.#newParty(number, info), info, recordId);
+    // Of a colleague who has called from his mobile the record knows less than the directory.
+    const isAway = known?.type === 'USER' && known.phoneNumber !== number;
+    if (isHolder && !isAway) this.#complete(known ?? this.#newParty(number, info), info, recordId);
     // The number may lead to another participant now.
     return this.#colleagueAt(number, info.login) ?? participantManager.getParticipant({ phoneNumber: number });
   }

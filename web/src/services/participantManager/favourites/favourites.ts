@@ -15,15 +15,15 @@ const TYPES: Readonly<Record<string, ParticipantType>> = {
   external: 'FEDERATED_USER',
 };
 
-type Detail = 'companyMobile' | 'jobTitle' | 'companyName' | 'postalAddress' | 'collaborationId';
-const DETAILS: readonly Detail[] = ['companyMobile', 'jobTitle', 'companyName', 'postalAddress', 'collaborationId'];
+const MOBILE = ['companyMobile', 'dialableCompanyMobile'] as const;
+const DETAILS = [...MOBILE, 'jobTitle', 'companyName', 'postalAddress', 'collaborationId'] as const;
 
 /** Which of a contact's further details are taken over on each occasion. `participantOf` has what else differs. */
-const DETAILS_TAKEN: Readonly<Record<Occasion, readonly Detail[]>> = {
+const DETAILS_TAKEN: Readonly<Record<Occasion, readonly (typeof DETAILS)[number][]>> = {
   lookup: DETAILS,
   added: [],
   changed: DETAILS,
-  removed: ['companyMobile'],
+  removed: MOBILE,
 };
 
 /** Makes a participant of one of the user's contacts, who is his favourite until he is removed. */
@@ -50,7 +50,6 @@ export function participantOf(buddy: CUser, occasion: Occasion): CParticipant {
     participant.dialableNumber = isOwnNumber ? participant.phoneNumber : buddy.dialableNumber;
   }
   for (const detail of DETAILS_TAKEN[occasion]) participant[detail] = buddy[detail];
-  if (occasion === 'lookup') participant.dialableCompanyMobile = buddy.dialableCompanyMobile;
   Object.assign(participant, {
     userid,
     email: buddy.email,
