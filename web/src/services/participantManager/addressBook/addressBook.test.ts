@@ -145,16 +145,19 @@ test('two favourites stay two, though they are one contact of the phone', async 
 });
 
 test.each([
-  ['he', ['bo@example.com', 'cy@example.com']],
-  ['whoever has his desk now', ['cy@example.com', 'bo@example.com']],
-])("a colleague's contact goes with him when he moves, where %s is found first", async (_who, found) => {
+  ['he', ['bo@example.com', 'cy@example.com'], false],
+  ['he, a favourite,', ['bo@example.com', 'cy@example.com'], true],
+  ['whoever has his desk now', ['cy@example.com', 'bo@example.com'], false],
+])("a colleague's contact goes with him when he moves, where %s is found first", async (_who, found, isFavourite) => {
   const { contacts, people, company, meet } = await startWith(contact('1', 'Bo', { work: '5001', mobile: MOBILE }));
+  if (isFavourite) people.createFavourite({ type: 'USER', userid: 'bo@example.com', phoneNumber: '5001' });
   await meet('5001');
   contacts[0] = contact('1', 'Bo', { work: '4001', mobile: MOBILE });
   company.people.hire('bo', { officePhone: '4001' });
   company.people.hire('cy', { officePhone: '5001' });
   for (const userid of found) {
     people.getZUKParticipant(userid, 'userid');
+    if (isFavourite) company.session.pushTo('al', 'UpdateBuddyData', 'bo@example.com', 'wuz', 'officePhone=4001');
     await seconds(1);
     expect(JSON.stringify(people.serializeParticipant(people.party('5001'), true))).not.toContain(MOBILE);
   }

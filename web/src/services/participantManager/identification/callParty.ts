@@ -185,14 +185,14 @@ export class CallParty extends ManagerPart<CParticipantManager> {
   }
 
   /**
-   * What the servers are asked for. An empty list of numbers says that there is nothing to call but the user id. A number inside
-   * the company may have passed from the colleague who is named to another one.
+   * What the servers are asked for. An empty list of numbers says that there is nothing to call but the user id. Where there is a
+   * number inside the company, too, the user id counts: the number may have passed to another colleague.
    */
   #identityToAsk({ login, phoneNumbers, userid }: CallEntry): Identity | undefined {
     const [number] = phoneNumbers ?? [];
     if (login && !phoneNumbers) return { kind: 'loginName', text: login };
-    const isColleague = userid?.includes('@') && this.manager.isKVPhoneNumber(number);
-    if (number && !isColleague) return { kind: 'phoneNumber', text: number };
+    const mayHavePassed = userid?.includes('@') && this.manager.isKVPhoneNumber(number);
+    if (number && !mayHavePassed) return { kind: 'phoneNumber', text: number };
     return userid ? { kind: 'userid', text: userid } : undefined;
   }
 
