@@ -297,3 +297,16 @@ test("the desktop's contacts are looked through by every key, and the host hears
     expect([asked, told, Object.keys(people.additionalNumbers)], `${index}`).toMatchObject(expected);
   }
 });
+
+test('a number that passes from one contact to a colleague takes none of the other numbers along', async () => {
+  const { contacts, root, people, meet } = await startWith(zoe, contact('2', 'Bo', { work: '5001' }));
+  await meet('5001');
+  await meet(HOME);
+  contacts.splice(0, 2, contact('1', 'Zoe', { mobile: MOBILE }), contact('2', 'Bo', { work: '5001', home: HOME }));
+  for (const contactId of ['1', '2']) {
+    root.nativeInterface.dispatch('onNativeInterface_nativeContactChange', [{ contactId }]);
+    await seconds(1);
+  }
+  expect(people.party(HOME)?.login).toBe('bo');
+  expect(await meet(MOBILE)).toMatchObject({ phoneNumber: MOBILE, firstName: 'Zoe' });
+});
