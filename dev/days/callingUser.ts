@@ -37,7 +37,9 @@ export class CallingUser {
   /** The calls and sessions in which he is shown as muted. */
   readonly #muted = new Set<string>();
   /** The softphone's sessions that are shown as communications of their own. */
-  readonly #sessions = new Set<string>();
+  readonly sessions = new Set<string>();
+  /** The sessions that he has begun by calling somebody. */
+  readonly #dialled = new Set<string | undefined>();
   /** The conferences that he has been told he can't get into. */
   readonly #closed = new Set<string>();
   /** What has failed in the middleware itself. */
@@ -125,8 +127,14 @@ export class CallingUser {
       this.shown.delete(callId ?? '');
       this.#muted.delete(callId ?? '');
     }
-    if (event === 'sipSessionConnected' && sipSessionId && !callId) this.#sessions.add(sipSessionId);
-    if (event === 'sipCallIdLinkage' || event === 'closeCommunication') this.#sessions.delete(sipSessionId ?? '');
+    if (event === 'sipSessionConnected' && sipSessionId && !callId) this.sessions.add(sipSessionId);
+    if (event === 'sipDialingInProgress') this.#dialled.add(sipSessionId);
+    // The softphone may tell that he talks before the server does: in a session that the host shows already, or has dialled.
+    const isShown = event === 'sipCallIdLinkage' && this.sessions.has(sipSessionId ?? '');
+    const state = this.shown.get(callId ?? '');
+    const isSetUp = state === 'Idle' || (state === 'Calling' && this.#dialled.has(sipSessionId));
+    if (callId && isSetUp && (isShown || event === 'sipSessionConnected')) this.shown.set(callId, 'Conversation');
+    if (event === 'sipCallIdLinkage' || event === 'closeCommunication') this.sessions.delete(sipSessionId ?? '');
     const { sipMuted } = (info as Status).statusInformation ?? {};
     if (callId && sipMuted !== undefined) this.#showMuted(callId, sipMuted);
     // A session's notice is that of the call which it turns out to carry.
@@ -148,11 +156,11 @@ export class CallingUser {
   /** He presses the button of his microphone, in a call or in a session that the server hasn't told of. */
   mute({ pick }: Dice): void {
     const { manager } = this.#phone;
-    const line = pick(...this.shown.keys(), ...this.#sessions);
+    const line = pick(...this.shown.keys(), ...this.sessions);
     if (!line) return;
     const isMuted = !this.#muted.has(line);
     this.#note(`${this.#login} is to be ${isMuted ? 'muted' : 'heard'} in ${line}`);
-    if (this.#sessions.has(line)) {
+    if (this.sessions.has(line)) {
       this.#showMuted(line, isMuted);
       manager.muteCall(undefined, isMuted, line);
     } else manager.muteCall(line, isMuted);

@@ -21,16 +21,16 @@ export function dice(seed: number) {
     pick,
     upTo,
     chance: (share: number) => random() < share,
-    /** Lets one of the deeds happen. */
-    happen(deeds: readonly Deed[], note: (text: string) => void) {
+    /** Lets one of the deeds happen, and gives what it does: a deed may take its time. */
+    happen(deeds: readonly Deed[], note: (text: string) => void): unknown {
       let rest = upTo(deeds.reduce((sum, [weight]) => sum + weight, 0));
       for (const [weight, name, act] of deeds) {
         rest -= weight;
         if (rest >= 0) continue;
         note(name);
-        act();
-        return;
+        return act();
       }
+      return undefined;
     },
   };
 }

@@ -338,6 +338,28 @@ test('of two callers who are not known the one whom he answers has the session t
   expect(manager.getConversationContext(callId)?.SIPSessionId).toBe('s1');
 });
 
+test.each(['takes', 'dials'])(
+  'whoever %s a second call before the server tells of the first has each in its own session',
+  async (deed) => {
+    const { company, delayNews, manager, softphone } = await startCalling({ company: pyxSoftphoneCompany() });
+    const { calls, people } = company;
+    delayNews(2);
+    for (const [login, session] of Object.entries({ bo: 'sip1', cy: 'sip2' })) {
+      const { devices, officePhone } = people.hire(login);
+      if (deed === 'dials') manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: officePhone });
+      else calls.act(login, 'makeCall', { deviceId: devices[0]?.id, callee: '5000' });
+      await seconds(0.5);
+      if (deed === 'takes') softphone.onCommand('AcceptCall', session);
+      else calls.act(login, 'answer');
+      // The server tells that he dials the first one just before the second one's phone rings.
+      await seconds(1.45);
+    }
+    await seconds(6);
+    const sessions = Object.values(manager.conversationContexts).map(({ SIPSessionId }) => SIPSessionId);
+    expect(sessions).toEqual(['sip1', 'sip2']);
+  },
+);
+
 // "marked" is a session whose events say that a call moves. When he moves it with a key of his mobile, they don't.
 test.each([
   'server tells, marked ringing, connected',

@@ -195,11 +195,14 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const { excludeList } = session.pyx_correlation;
     const calls = this.#openCalls().map((open) => ({ ...open, state: mainDeviceState(open.context) }));
     switch (sipInfos.signal_data) {
-      case 'ringing':
+      case 'ringing': {
+        // Of two that he has dialled, the one that the server tells of first is that of the session before.
+        const isBehind = this.#freeSessions().some(isAnsweredAhead);
         return calls.find(({ context: { id }, state }) => {
           if (state === 'RINGING_INCOMING') excludeList[id] = true;
-          return state === 'RINGING_OUTGOING' || state === 'DIALING';
+          return !isBehind && (state === 'RINGING_OUTGOING' || state === 'DIALING');
         })?.context;
+      }
       case 'incoming': {
         const joined = sipInfos.qadCallId && joinedWithVideo(calls, sipInfos.qadCallId);
         if (joined) {
@@ -251,16 +254,30 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
           return state === 'SIP_incoming' && number && isExpected(open, this.#partyOf(number));
         });
       case 'ACTIVE':
-      case 'HELD':
-        return free.find(
-          ({ state, beeingReplacedSoonByAnotherSipSession, pyx_correlation }) =>
-            state === (deviceState === 'HELD' ? 'SIP_held' : 'SIP_Connected') &&
-            !beeingReplacedSoonByAnotherSipSession &&
-            !pyx_correlation.excludeList[id],
+      case 'HELD': {
+        const able = free.filter(
+          ({ beeingReplacedSoonByAnotherSipSession, pyx_correlation }) =>
+            !beeingReplacedSoonByAnotherSipSession && !pyx_correlation.excludeList[id],
         );
+        const expected = deviceState === 'HELD' ? 'SIP_held' : 'SIP_Connected';
+        return (
+          able.find((session) => this.#isShownAhead(open, session)) ?? able.find(({ state }) => state === expected)
+        );
+      }
       default:
         return undefined;
     }
+  }
+
+  /**
+   * The host shows the session as a communication of its own, since the server tells late of the call. Meanwhile the user may
+   * have put it on hold, and talk to somebody else: only the other party tells whose session it is.
+   */
+  #isShownAhead(open: OpenCall, session: Session): boolean {
+    const { SipOnlyMode, sipRemotePartyNumber: number } = session;
+    if (!SipOnlyMode || !isAnswered(session) || !number) return false;
+    const party = this.#partyOf(number);
+    return !party.isBridge && isExpected(open, party);
   }
 
   #freeSessions(): Session[] {
