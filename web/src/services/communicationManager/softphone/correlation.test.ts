@@ -360,6 +360,29 @@ test.each(['takes', 'dials'])(
   },
 );
 
+test.each([
+  ['answers', 'AcceptCall', ['sip1 Conversation', 'sip2 Idle']],
+  ['rejects', 'RejectCall', ['sip2 Idle']],
+] as const)(
+  'whoever %s the first of two calls from the same caller still sees the second one ring, however late the server tells of both',
+  async (_deed, command, expected) => {
+    const company = pyxSoftphoneCompany();
+    const { manager, delayNews, softphone, events } = await startCalling({ company });
+    delayNews(2);
+    setTimeout(() => softphone.onCommand(command, 'sip1'), 1000);
+    for (let calls = 0; calls < 2; calls++) {
+      company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+      await seconds(0.5);
+    }
+    await seconds(8);
+    const contexts = Object.values(manager.conversationContexts);
+    expect(contexts.map(({ SIPSessionId, MDWCallState }) => `${SIPSessionId} ${MDWCallState}`)).toEqual(expected);
+    const second = contexts.at(-1)?.id;
+    const notices = events().filter(([name, info]) => /Invitation$/.test(name) && Object(info).callId === second);
+    expect(notices).toMatchObject([['onComMg_audioMediaInvitation', { sipSessionId: 'sip2' }]]);
+  },
+);
+
 // "marked" is a session whose events say that a call moves. When he moves it with a key of his mobile, they don't.
 test.each([
   'server tells, marked ringing, connected',

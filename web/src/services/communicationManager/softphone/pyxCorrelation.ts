@@ -249,8 +249,11 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
             session.state === 'SIP_ringing' || session.state === 'SIP_dialingInProgress' || isAnsweredAhead(session),
         );
       case 'RINGING_INCOMING':
-        return free.find(({ state, pyx_correlation, sipRemotePartyNumber: number }) => {
+        return free.find((session) => {
+          const { state, pyx_correlation, sipRemotePartyNumber: number } = session;
           if (state === 'SIP_ringing') pyx_correlation.excludeList[id] = true;
+          // He may have answered already.
+          if (this.#isShownAhead(open, session)) return true;
           return state === 'SIP_incoming' && number && isExpected(open, this.#partyOf(number));
         });
       case 'ACTIVE':
@@ -297,11 +300,15 @@ export function lacksSession(context: CConversationContext): boolean {
   return isPyx && !!pyxSoftphone(local) && hasCall && !!openCall(context);
 }
 
-/** A session is free: each call that lacks one is looked at again. Who was transferred talks on in the same session. */
+/**
+ * A session is free: each call that lacks one is looked at again. Who was transferred talks on in the same session, and one that
+ * rings may be that of another call from the same caller.
+ */
 export function offerSession({ conversationContexts }: CCommunicationManager): void {
   for (const context of Object.values(conversationContexts)) {
     const open = openCall(context);
-    if (open && lacksSession(context)) lookSoon(context, open.call);
+    const isRinging = context.audioFsm.current.startsWith('IncomingRing');
+    if (open && (isRinging || lacksSession(context))) lookSoon(context, open.call);
   }
 }
 
