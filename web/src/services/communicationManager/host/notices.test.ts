@@ -144,6 +144,16 @@ test.each(['rejects', 'misses'])('a caller whom he %s while it is not known who 
   expect(events().map(([name]) => name)).not.toContain('onComMg_audioMediaInvitation');
 });
 
+test('a call that rings in another session of the softphone, since the first one is lost, is shown again', async () => {
+  const { manager, callFrom, company, softphone, events } = await startCalling();
+  manager.setRemoteCallControlMode(true);
+  const { callUUID } = company.conversations.all.get(await callFrom('bo')) ?? {};
+  softphone.end('sip1');
+  events();
+  softphone.begin({ id: 'sip2', state: 'RINGING_INCOMING', party: '5001', callUUID });
+  expect(events()).toContainEqual(['onComMg_audioMediaInvitation', expect.objectContaining({ sipSessionId: 'sip2' })]);
+});
+
 test('under remote call control the host only hears of new ways to take the call', async () => {
   const { manager, context, notices, change, root } = await startRinging();
   manager.isRCCActivated = true;
