@@ -77,8 +77,7 @@ function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPC
   returnToHeldSession(call);
   if (audioFsm.current === 'IncomingRing') {
     manager.closeCallToastNotification(id);
-    // If the call rings in another session, the notice comes back.
-    call.previousCapabilitiesIntoMediaInvitation = {};
+    call.hasFallenSilent = true;
     call.announceMedia('', { localSipUsed: false });
   }
   const hasLeg = () => !!conversation?.call.getMyId('audio');
