@@ -144,19 +144,21 @@ test.each(['rejects', 'misses'])('a caller whom he %s while it is not known who 
   expect(events().map(([name]) => name)).not.toContain('onComMg_audioMediaInvitation');
 });
 
-test('whoever rejects two callers, one after the other, sees neither again, however late the server tells of it', async () => {
-  const { callFrom, delayNews, softphone, events } = await startCalling();
-  await callFrom('bo');
-  await callFrom('cy');
-  delayNews(2);
-  events();
-  for (const session of ['sip1', 'sip2']) {
-    softphone.onCommand('RejectCall', session);
-    await seconds(1);
-  }
-  await seconds(5);
-  expect(events().map(([name]) => name)).not.toContain('onComMg_audioMediaInvitation');
-});
+test.each(['declineCall', 'releaseCall'] as const)(
+  'whoever rejects two callers with %s sees neither again, however late the server tells of it',
+  async (reject) => {
+    const { manager, callFrom, delayNews, events } = await startCalling();
+    const calls = [await callFrom('bo'), await callFrom('cy')];
+    delayNews(2);
+    events();
+    for (const callId of calls) {
+      manager[reject](callId);
+      await seconds(1);
+    }
+    await seconds(5);
+    expect(events().map(([name]) => name)).not.toContain('onComMg_audioMediaInvitation');
+  },
+);
 
 test('a call that rings in another session of the softphone, since the first one is lost, is shown again', async () => {
   const { manager, callFrom, company, softphone, events } = await startCalling();

@@ -48,7 +48,9 @@ export function sessionEnded(manager: CCommunicationManager, event: SessionEvent
   }
   if (call.SIPSessionId === sessionId) endLink(call, record);
   else tellOtherSession(call);
-  if (!call.SIPSessionId) leaveMainDevice(call);
+  if (call.SIPSessionId) return;
+  if (call.audioFsm.current === 'IncomingRing') call.hasFallenSilent = true;
+  leaveMainDevice(call);
 }
 
 /**
@@ -77,7 +79,6 @@ function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPC
   returnToHeldSession(call);
   if (audioFsm.current === 'IncomingRing') {
     manager.closeCallToastNotification(id);
-    call.hasFallenSilent = true;
     call.announceMedia('', { localSipUsed: false });
   }
   const hasLeg = () => !!conversation?.call.getMyId('audio');
