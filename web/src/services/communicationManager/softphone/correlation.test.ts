@@ -338,9 +338,13 @@ test('of two callers who are not known the one whom he answers has the session t
   expect(manager.getConversationContext(callId)?.SIPSessionId).toBe('s1');
 });
 
-test.each(['takes', 'dials'])(
-  'whoever %s a second call before the server tells of the first has each in its own session',
-  async (deed) => {
+test.each([
+  ['takes', 'he talks'],
+  ['dials', 'he talks'],
+  ['dials', 'the other phone rings'],
+])(
+  'whoever %s a second call before the server tells of the first, in which %s, has each in its own session',
+  async (deed, state) => {
     const { company, delayNews, manager, softphone } = await startCalling({ company: pyxSoftphoneCompany() });
     const { calls, people } = company;
     delayNews(2);
@@ -350,7 +354,7 @@ test.each(['takes', 'dials'])(
       else calls.act(login, 'makeCall', { deviceId: devices[0]?.id, callee: '5000' });
       await seconds(0.5);
       if (deed === 'takes') softphone.onCommand('AcceptCall', session);
-      else calls.act(login, 'answer');
+      else if (state === 'he talks') calls.act(login, 'answer');
       // The server tells that he dials the first one just before the second one's phone rings.
       await seconds(1.45);
     }

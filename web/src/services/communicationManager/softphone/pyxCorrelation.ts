@@ -197,7 +197,8 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     switch (sipInfos.signal_data) {
       case 'ringing': {
         // Of two that he has dialled, the one that the server tells of first is that of the session before.
-        const isBehind = this.#freeSessions().some(isAnsweredAhead);
+        const dialled = this.#freeSessions().find(({ createdBy }) => createdBy !== undefined);
+        const isBehind = !!dialled && dialled !== session;
         return calls.find(({ context: { id }, state }) => {
           if (state === 'RINGING_INCOMING') excludeList[id] = true;
           return !isBehind && (state === 'RINGING_OUTGOING' || state === 'DIALING');
