@@ -2,6 +2,7 @@ import { freshTime, VIRTUAL_SIP_SESSION } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import type { CCall } from '../../../infrastructure/model/conversation';
 import { operation } from '../../../infrastructure/operation';
+import { hear } from '../../../infrastructure/server';
 import type { SipInfos } from '../../localSipManager';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipant } from '../../participantManager';
@@ -44,9 +45,18 @@ interface Party {
  * session id, and keeps the softphone's own beside it. Or the softphone is the main device itself.
  */
 export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
+  /** The sessions of which the server knows that he has answered: it had told late, but has told all anew since. */
+  readonly #known = new WeakSet<Session>();
+
   override start(): void {
     const { manager } = this;
     const { participantManager } = manager.root;
+    // A new event pipe begins with this message.
+    hear(this, manager.library.server, {
+      Initialize: () => {
+        for (const session of livingSessions(manager).filter(isAnswered)) this.#known.add(session);
+      },
+    });
     manager.hear(participantManager, 'onParticipantMgr_participantUpdate', ({ participant }) => {
       if (manager.me.isPyx && participant?.phoneNumber) this.#findWaiting(participant.phoneNumber);
     });
@@ -253,8 +263,8 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
         return free.find((session) => {
           const { state, pyx_correlation, sipRemotePartyNumber: number } = session;
           if (state === 'SIP_ringing') pyx_correlation.excludeList[id] = true;
-          // He may have answered already.
-          if (this.#isShownAhead(open, session)) return true;
+          // He may have answered, and the server tells late that it rings.
+          if (!this.#known.has(session) && this.#isShownAhead(open, session)) return true;
           return state === 'SIP_incoming' && number && isExpected(open, this.#partyOf(number));
         });
       case 'ACTIVE':
