@@ -31,7 +31,7 @@ interface Role {
 
 /** Somebody who does with his calls whatever comes to his mind, and what his phone shows him of them. */
 export class CallingUser {
-  /** The state of each communication. */
+  /** The state of his audio in each communication; empty until there is any. */
   readonly shown = new Map<string, string>();
   notices: Line[] = [];
   /** The calls and sessions in which he is shown as muted. */
@@ -121,7 +121,7 @@ export class CallingUser {
     }
     if (event === 'dialingFailure') this.#closed.add(info['callid'] ?? '');
     if (event === 'callMediaOpened') this.#closed.delete(callId ?? '');
-    if (event === 'newCommunication') this.shown.set(callId ?? '', 'Idle');
+    if (event === 'newCommunication') this.shown.set(callId ?? '', '');
     if (callId && callState) this.shown.set(callId, callState);
     if (event === 'closeCommunication') {
       this.shown.delete(callId ?? '');
@@ -132,7 +132,7 @@ export class CallingUser {
     // The softphone may tell that he talks before the server does: in a session that the host shows already, or has dialled.
     const isShown = event === 'sipCallIdLinkage' && this.sessions.has(sipSessionId ?? '');
     const state = this.shown.get(callId ?? '');
-    const isSetUp = state === 'Idle' || (state === 'Calling' && this.#dialled.has(sipSessionId));
+    const isSetUp = state === '' || (state === 'Calling' && this.#dialled.has(sipSessionId));
     if (callId && isSetUp && (isShown || event === 'sipSessionConnected')) this.shown.set(callId, 'Conversation');
     if (event === 'sipCallIdLinkage' || event === 'closeCommunication') this.sessions.delete(sipSessionId ?? '');
     const { sipMuted } = (info as Status).statusInformation ?? {};
@@ -210,7 +210,9 @@ export class CallingUser {
       if (isHidden && !this.notices.some(({ callId }) => callId === conversation.id)) return [];
       return `${conversation.id} ${known ?? (isWanted ? 'Calling' : STATES[leg.state])}`;
     });
-    const told = [...this.shown].filter(([callId, state]) => callId && state !== 'Idle').map((line) => line.join(' '));
+    const told = [...this.shown]
+      .filter(([callId, state]) => callId && state && state !== 'Idle')
+      .map((line) => line.join(' '));
     for (const { callId, sipSessionId } of this.notices) told.push(`${callId || sipSessionId} rings`);
     return own.sort().join() === told.sort().join() ? [] : [`${this.#login} has ${own}, and the host shows ${told}`];
   }

@@ -14,8 +14,11 @@ import { type Day, type Deed, diary, dice, testDays, Weather } from './weather';
  */
 /** Days full of calls and breaks. */
 const KNOWN = [14, 241, 1001, 1055, 1182, 1297];
-/** Such days of a PYX user, who is called while nobody can say who calls, and takes a call back that is held again. */
-const KNOWN_PYX = [111, 64301];
+/**
+ * Such days of a PYX user, who is called while nobody can say who calls, takes a call back that is held again, and answers one of
+ * a caller's two calls during a break.
+ */
+const KNOWN_PYX = [111, 64301, 5050];
 /** Such days of a PYX user at his computer, who is called, hands a call on, and gets it back, while the connection is broken. */
 const KNOWN_COMPUTER = [12, 50, 50372];
 /** Days at a computer that takes his desk phone's calls: one rings as the last one ends, and he hangs up during a break. */

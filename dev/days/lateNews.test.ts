@@ -39,7 +39,7 @@ function followSteps({ company: { conversations }, softphone, onEvent }: Calling
     const shown = [
       ...al.notices.map(({ callId, sipSessionId }) => [callId || carried.get(sipSessionId), 'rings']),
       ...[...al.sessions].map((session) => [carried.get(session), 'Conversation']),
-      ...[...al.shown].filter(([, state]) => state !== 'Idle'),
+      ...[...al.shown].filter(([, state]) => state && state !== 'Idle'),
     ];
     for (const [id = ''] of shown) if (!steps.has(id)) steps.set(id, []);
     for (const [id, known] of steps) {

@@ -65,6 +65,8 @@ export class CConversationContext extends CUnsubscribeAll {
   initialCalled: string | undefined;
   /** What the user can do with the ringing call, as the host's notice shows it. */
   previousCapabilitiesIntoMediaInvitation: Partial<InvitationCapabilities> = {};
+  /** The softphone rings no longer for the call, and the host has closed the notice. The server may tell of the end only later. */
+  hasFallenSilent = false;
   readonly mediasStatus: Required<MediasStatus> = {
     audio: false,
     video: false,

@@ -674,6 +674,25 @@ test('a favourite keeps his number, and takes nothing from whoever has it now', 
   expect([before?.phoneNumber, bo()]).toEqual(['5001', before]);
 });
 
+test('a call is shown as that of whoever has made it, whoever has got his desk since', async () => {
+  const al = await start();
+  const { company } = al;
+  await hear(al);
+  const names = { bo: 'Ek', cy: 'Oz' };
+  const call = (id: number, login: keyof typeof names) => {
+    const details = { displayName: names[login], lastName: names[login], type: { main: 'USER' } };
+    const times = { beginDate: `2026-03-02T08:0${id}:00Z` };
+    return hear(al, () => record(al, id, [{ id: { loginName: login, phoneNumber: '5001' }, ...details }], times));
+  };
+  expect(await call(1, 'bo')).toEqual(['newItem 1 missed Ek']);
+  company.people.hire('bo', { officePhone: '5007' });
+  company.people.hire('cy', { officePhone: '5001' });
+  for (const login of ['bo', 'cy']) al.root.participantManager.getZUKParticipant(`${login}@example.com`, 'userid');
+  expect(await call(2, 'cy')).toEqual(['newItem 2 missed Oz']);
+  // The server tells of the first call anew.
+  expect(await call(1, 'bo')).toEqual(['newItem 1 missed Ek']);
+});
+
 test('a colleague stays one, and at his desk, when he calls from his mobile', async () => {
   const al = await start();
   const { participantManager } = al.root;

@@ -55,10 +55,16 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     participantManager.leaveFormerNumber(known);
   }
 
-  /** The colleague who has this login, where he is known with this number. Others may share his desk phone. */
-  #colleagueAt(phoneNumber: string | undefined, login: string | undefined): CParticipant | undefined {
+  /** The colleague who has this login, if he is known. The number from which he has called may be another one's now. */
+  #colleagueOf(login: string | undefined): CParticipant | undefined {
     const colleague = login ? this.manager.root.participantManager.getInfoParticipant(loginText(login)) : undefined;
-    return colleague?.type === 'USER' && colleague.phoneNumber === phoneNumber ? colleague : undefined;
+    return colleague?.type === 'USER' ? colleague : undefined;
+  }
+
+  /** The same, where he is known with this number. Others may share his desk phone. */
+  #colleagueAt(phoneNumber: string | undefined, login: string | undefined): CParticipant | undefined {
+    const colleague = this.#colleagueOf(login);
+    return colleague?.phoneNumber === phoneNumber ? colleague : undefined;
   }
 
   /** Gives the item of a record; nothing where the history keeps none. */
@@ -113,7 +119,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       // "PICKUP" says nothing where the record doesn't tell whom the caller wanted.
       if (reason && (reason !== 'PICKUP' || initialCalled)) item.reason = reason;
       const partyOf = (phoneNumber?: string, login?: string) =>
-        this.#colleagueAt(phoneNumber, login) ?? participantManager.party(phoneNumber, loginText(login));
+        this.#colleagueOf(login) ?? participantManager.party(phoneNumber, loginText(login));
       item.initialCalled = partyOf(initialCalled?.id?.phoneNumber, initialCalled?.id?.loginName);
       item.participantWhoFinallyAnswered = partyOf(answering?.phoneNumber, answering?.login);
       item.isMissed = [acknowledged, outgoing, answered].every((flag) => flag === 'false');
@@ -158,7 +164,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     const isAway = known?.type === 'USER' && known.phoneNumber !== number;
     if (isHolder && !isAway) this.#complete(known ?? this.#newParty(number, info), info, recordId);
     // The number may lead to another participant now.
-    return this.#colleagueAt(number, info.login) ?? participantManager.getParticipant({ phoneNumber: number });
+    return this.#colleagueOf(info.login) ?? participantManager.getParticipant({ phoneNumber: number });
   }
 
   #describe(party: RemoteParty, phoneNumber: string): ParticipantInfo {

@@ -54,6 +54,7 @@ export function forgetRequests(context: CConversationContext): void {
   context.callGivenUp = undefined;
   context.automaticAnwserCallForJoinConfRequestIsOnGoing = false;
   context.previousCapabilitiesIntoMediaInvitation = {};
+  context.hasFallenSilent = false;
 }
 
 export function stopWatchdog(context: CConversationContext): void {

@@ -3,6 +3,7 @@ import { Company } from '../../../../../dev/server/company';
 import type { Conversation } from '../../../../../dev/server/conversations';
 import { startCalling } from '../../../../../dev/testing/calling';
 import { type StartOptions, seconds, startSignedIn } from '../../../../../dev/testing/middleware';
+import { pyxSoftphoneCompany } from '../../../../../dev/testing/routing';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import type { Invitation } from '../events';
@@ -104,23 +105,31 @@ test('a notice waits until it is known who calls, but not for long', async () =>
   expect(notices()).toMatchObject([['audioMediaInvitation', { callerInfo: { type: 'ANONYMOUS' } }]]);
 });
 
-test.each<[deed: string, ...commands: ('AcceptCall' | 'HoldCall' | 'RejectCall')[]]>([
-  ['answered', 'AcceptCall'],
-  ['answered and put on hold', 'AcceptCall', 'HoldCall'],
-])('a call that he has %s rings no second time when the server tells late of it', async (_deed, ...commands) => {
-  const { company, delayNews, softphone, events } = await startCalling();
-  delayNews(2);
-  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
-  await seconds(1.3);
-  events();
-  for (const command of commands) {
-    softphone.onCommand(command, 'sip1');
-    await seconds(0.1);
-  }
-  await seconds(5);
-  const names = events().map(([name]) => name.slice(8));
-  expect([names.includes('audioMediaInvitation'), names.includes('sipCallIdLinkage')]).toEqual([false, true]);
-});
+test.each<[deed: string, phone: string, ...commands: ('AcceptCall' | 'HoldCall')[]]>([
+  ['answered', 'his phone', 'AcceptCall'],
+  ['answered and put on hold', 'his phone', 'AcceptCall', 'HoldCall'],
+  ['answered', 'a PYX phone', 'AcceptCall'],
+  ['answered and put on hold', 'a PYX phone', 'AcceptCall', 'HoldCall'],
+])(
+  'a call that he has %s on %s rings no second time when the server tells late of it',
+  async (_deed, which, ...commands) => {
+    const company = which === 'a PYX phone' ? pyxSoftphoneCompany() : new Company();
+    const { manager, delayNews, softphone, events } = await startCalling({ company });
+    // He answers from here what rings on his other phones, too.
+    manager.setRemoteCallControlMode(true);
+    delayNews(2);
+    company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+    await seconds(1.3);
+    events();
+    for (const command of commands) {
+      softphone.onCommand(command, 'sip1');
+      await seconds(0.1);
+    }
+    await seconds(5);
+    const names = events().map(([name]) => name.slice(8));
+    expect([names.includes('audioMediaInvitation'), names.includes('sipCallIdLinkage')]).toEqual([false, true]);
+  },
+);
 
 test.each(['rejects', 'misses'])('a caller whom he %s while it is not known who it is rings no more', async (deed) => {
   const { company, delayNews, softphone, events } = await startCalling();
@@ -133,6 +142,32 @@ test.each(['rejects', 'misses'])('a caller whom he %s while it is not known who 
   else company.calls.act('bo', 'dropMe');
   await seconds(5);
   expect(events().map(([name]) => name)).not.toContain('onComMg_audioMediaInvitation');
+});
+
+test.each(['declineCall', 'releaseCall'] as const)(
+  'whoever rejects two callers with %s sees neither again, however late the server tells of it',
+  async (reject) => {
+    const { manager, callFrom, delayNews, events } = await startCalling();
+    const calls = [await callFrom('bo'), await callFrom('cy')];
+    delayNews(2);
+    events();
+    for (const callId of calls) {
+      manager[reject](callId);
+      await seconds(1);
+    }
+    await seconds(5);
+    expect(events().map(([name]) => name)).not.toContain('onComMg_audioMediaInvitation');
+  },
+);
+
+test('a call that rings in another session of the softphone, since the first one is lost, is shown again', async () => {
+  const { manager, callFrom, company, softphone, events } = await startCalling();
+  manager.setRemoteCallControlMode(true);
+  const { callUUID } = company.conversations.all.get(await callFrom('bo')) ?? {};
+  softphone.end('sip1');
+  events();
+  softphone.begin({ id: 'sip2', state: 'RINGING_INCOMING', party: '5001', callUUID });
+  expect(events()).toContainEqual(['onComMg_audioMediaInvitation', expect.objectContaining({ sipSessionId: 'sip2' })]);
 });
 
 test('under remote call control the host only hears of new ways to take the call', async () => {

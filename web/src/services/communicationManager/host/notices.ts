@@ -90,6 +90,8 @@ export class Notices extends ManagerPart<CCommunicationManager> {
       logger.warn(this.logCategory, `There is no notice of ${callId} : it ${reason}`);
       return;
     }
+    // Under remote call control he can still take the call that rings on his other phones.
+    if (comContext.hasFallenSilent && !hasSession(comContext) && !manager.isRCCActivated) return;
     const { call, members } = conversation;
     const caller = this.#corrected(contactCaller, conversation, comContext);
     manager.send_onComMg_sipCallIdLinkage(callId);

@@ -338,9 +338,13 @@ test('of two callers who are not known the one whom he answers has the session t
   expect(manager.getConversationContext(callId)?.SIPSessionId).toBe('s1');
 });
 
-test.each(['takes', 'dials'])(
-  'whoever %s a second call before the server tells of the first has each in its own session',
-  async (deed) => {
+test.each([
+  ['takes', 'he talks'],
+  ['dials', 'he talks'],
+  ['dials', 'the other phone rings'],
+])(
+  'whoever %s a second call before the server tells of the first, in which %s, has each in its own session',
+  async (deed, state) => {
     const { company, delayNews, manager, softphone } = await startCalling({ company: pyxSoftphoneCompany() });
     const { calls, people } = company;
     delayNews(2);
@@ -350,13 +354,36 @@ test.each(['takes', 'dials'])(
       else calls.act(login, 'makeCall', { deviceId: devices[0]?.id, callee: '5000' });
       await seconds(0.5);
       if (deed === 'takes') softphone.onCommand('AcceptCall', session);
-      else calls.act(login, 'answer');
+      else if (state === 'he talks') calls.act(login, 'answer');
       // The server tells that he dials the first one just before the second one's phone rings.
       await seconds(1.45);
     }
     await seconds(6);
     const sessions = Object.values(manager.conversationContexts).map(({ SIPSessionId }) => SIPSessionId);
     expect(sessions).toEqual(['sip1', 'sip2']);
+  },
+);
+
+test.each([
+  ['answers', 'AcceptCall', ['sip1 Conversation', 'sip2 Idle']],
+  ['rejects', 'RejectCall', ['sip2 Idle']],
+] as const)(
+  'whoever %s the first of two calls from the same caller still sees the second one ring, however late the server tells of both',
+  async (_deed, command, expected) => {
+    const company = pyxSoftphoneCompany();
+    const { manager, delayNews, softphone, events } = await startCalling({ company });
+    delayNews(2);
+    setTimeout(() => softphone.onCommand(command, 'sip1'), 1000);
+    for (let calls = 0; calls < 2; calls++) {
+      company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
+      await seconds(0.5);
+    }
+    await seconds(8);
+    const contexts = Object.values(manager.conversationContexts);
+    expect(contexts.map(({ SIPSessionId, MDWCallState }) => `${SIPSessionId} ${MDWCallState}`)).toEqual(expected);
+    const second = contexts.at(-1)?.id;
+    const notices = events().filter(([name, info]) => /Invitation$/.test(name) && Object(info).callId === second);
+    expect(notices).toMatchObject([['onComMg_audioMediaInvitation', { sipSessionId: 'sip2' }]]);
   },
 );
 

@@ -48,7 +48,9 @@ export function sessionEnded(manager: CCommunicationManager, event: SessionEvent
   }
   if (call.SIPSessionId === sessionId) endLink(call, record);
   else tellOtherSession(call);
-  if (!call.SIPSessionId) leaveMainDevice(call);
+  if (call.SIPSessionId) return;
+  if (call.audioFsm.current === 'IncomingRing') call.hasFallenSilent = true;
+  leaveMainDevice(call);
 }
 
 /**

@@ -56,11 +56,13 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
   const { SIPSessionId: sipSessionId, sipRemotePartyNumber: caller } = record;
   const isDiverted = call.divertToLocalDeviceIsRequested_PleaseAutoAnswerCall;
   call.divertToLocalDeviceIsRequested_PleaseAutoAnswerCall = false;
+  // Where he has hung up during a break, and is called again, the host shows no notice any more.
+  const isNoticeClosed = call.hasFallenSilent || call.hangUpUsingTamsa === 'HangUpMustBeDone';
+  call.hasFallenSilent = false;
   switch (audioFsm.current) {
     case 'IncomingRing':
       if (isDiverted) answerSoon(manager, record);
-      // Where he has hung up during a break, and is called again, the host shows no notice any more.
-      else manager.openCallToastNotification(id, caller, call.hangUpUsingTamsa === 'HangUpMustBeDone');
+      else manager.openCallToastNotification(id, caller, isNoticeClosed);
       return;
     case 'IncomingRingInProgress': {
       const leg = conversation?.call.getMyId('audio');

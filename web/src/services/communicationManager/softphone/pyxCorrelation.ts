@@ -2,6 +2,7 @@ import { freshTime, VIRTUAL_SIP_SESSION } from '../../../infrastructure/ids';
 import { logger } from '../../../infrastructure/logging';
 import type { CCall } from '../../../infrastructure/model/conversation';
 import { operation } from '../../../infrastructure/operation';
+import { hear } from '../../../infrastructure/server';
 import type { SipInfos } from '../../localSipManager';
 import { ManagerPart } from '../../managerParts';
 import type { CParticipant } from '../../participantManager';
@@ -44,9 +45,18 @@ interface Party {
  * session id, and keeps the softphone's own beside it. Or the softphone is the main device itself.
  */
 export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
+  /** The sessions of which the server knows that he has answered: it had told late, but has told all anew since. */
+  readonly #known = new WeakSet<Session>();
+
   override start(): void {
     const { manager } = this;
     const { participantManager } = manager.root;
+    // A new event pipe begins with this message.
+    hear(this, manager.library.server, {
+      Initialize: () => {
+        for (const session of livingSessions(manager).filter(isAnswered)) this.#known.add(session);
+      },
+    });
     manager.hear(participantManager, 'onParticipantMgr_participantUpdate', ({ participant }) => {
       if (manager.me.isPyx && participant?.phoneNumber) this.#findWaiting(participant.phoneNumber);
     });
@@ -197,7 +207,8 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     switch (sipInfos.signal_data) {
       case 'ringing': {
         // Of two that he has dialled, the one that the server tells of first is that of the session before.
-        const isBehind = this.#freeSessions().some(isAnsweredAhead);
+        const dialled = this.#freeSessions().find(({ createdBy }) => createdBy !== undefined);
+        const isBehind = !!dialled && dialled !== session;
         return calls.find(({ context: { id }, state }) => {
           if (state === 'RINGING_INCOMING') excludeList[id] = true;
           return !isBehind && (state === 'RINGING_OUTGOING' || state === 'DIALING');
@@ -249,8 +260,11 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
             session.state === 'SIP_ringing' || session.state === 'SIP_dialingInProgress' || isAnsweredAhead(session),
         );
       case 'RINGING_INCOMING':
-        return free.find(({ state, pyx_correlation, sipRemotePartyNumber: number }) => {
+        return free.find((session) => {
+          const { state, pyx_correlation, sipRemotePartyNumber: number } = session;
           if (state === 'SIP_ringing') pyx_correlation.excludeList[id] = true;
+          // He may have answered, and the server tells late that it rings.
+          if (!this.#known.has(session) && this.#isShownAhead(open, session)) return true;
           return state === 'SIP_incoming' && number && isExpected(open, this.#partyOf(number));
         });
       case 'ACTIVE':
@@ -297,11 +311,15 @@ export function lacksSession(context: CConversationContext): boolean {
   return isPyx && !!pyxSoftphone(local) && hasCall && !!openCall(context);
 }
 
-/** A session is free: each call that lacks one is looked at again. Who was transferred talks on in the same session. */
+/**
+ * A session is free: each call that lacks one is looked at again. Who was transferred talks on in the same session, and one that
+ * rings may be that of another call from the same caller.
+ */
 export function offerSession({ conversationContexts }: CCommunicationManager): void {
   for (const context of Object.values(conversationContexts)) {
     const open = openCall(context);
-    if (open && lacksSession(context)) lookSoon(context, open.call);
+    const isRinging = context.audioFsm.current.startsWith('IncomingRing');
+    if (open && (isRinging || lacksSession(context))) lookSoon(context, open.call);
   }
 }
 

@@ -186,6 +186,20 @@ test('what the phone answers of a number counts for nobody who has left it meanw
   expect(people.party(MOBILE)?.login).not.toBe('bo');
 });
 
+test('of two quick changes of a contact the last one counts', async () => {
+  const { contacts, host, root, people, meet } = await startWith(zoe);
+  await meet(HOME);
+  const call = host.call.bind(host);
+  host.call = (onSuccess, ...rest) => call((answer) => void setTimeout(() => onSuccess?.(answer), 500), ...rest);
+  for (const givenName of ['Zo', 'Zoé']) {
+    contacts[0] = { ...zoe, name: { givenName } };
+    root.nativeInterface.dispatch('onNativeInterface_nativeContactChange', [{ contactId: '1' }]);
+    await seconds(0.1);
+  }
+  await seconds(5);
+  expect(people.serializeParticipant(people.party(HOME), true)).toMatchObject({ firstName: 'Zoé' });
+});
+
 test("a colleague's numbers in the address book lead to him, though a favourite shares his desk phone", async () => {
   const { company, people, meet } = await startWith(contact('1', 'Cy', { mobile: MOBILE }, 'cy@example.com'));
   company.people.hire('cy', { officePhone: '5001' });
@@ -296,4 +310,17 @@ test("the desktop's contacts are looked through by every key, and the host hears
     );
     expect([asked, told, Object.keys(people.additionalNumbers)], `${index}`).toMatchObject(expected);
   }
+});
+
+test('a number that passes from one contact to a colleague takes none of the other numbers along', async () => {
+  const { contacts, root, people, meet } = await startWith(zoe, contact('2', 'Bo', { work: '5001' }));
+  await meet('5001');
+  await meet(HOME);
+  contacts.splice(0, 2, contact('1', 'Zoe', { mobile: MOBILE }), contact('2', 'Bo', { work: '5001', home: HOME }));
+  for (const contactId of ['1', '2']) {
+    root.nativeInterface.dispatch('onNativeInterface_nativeContactChange', [{ contactId }]);
+    await seconds(1);
+  }
+  expect(people.party(HOME)?.login).toBe('bo');
+  expect(await meet(MOBILE)).toMatchObject({ phoneNumber: MOBILE, firstName: 'Zoe' });
 });

@@ -123,7 +123,7 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
       return;
     }
     const texts = Object.entries({ ref_ById: id, ref_ByPhoneNumber: phoneNumber, ref_ByUserid: userid });
-    const known = this.getValidOrEmptyNativeUserOfParticipant(participant);
+    const isColleague = participant.type === 'USER' && !!userid;
     const searchNext = () => {
       const [tag, nameOrNumberOrEmail] = texts.shift() ?? [];
       if (!tag) {
@@ -133,8 +133,8 @@ export class AddressBook extends ManagerPart<CParticipantManager> {
       else search.searchNativeContactsByNumberOrByEmail({ nameOrNumberOrEmail, max_result: 1 }, tag, take);
     };
     const take = continued(this, ([nativeUser]: CNativeUser[]) => {
-      if (this.getValidOrEmptyNativeUserOfParticipant(participant) !== known) {
-        // A colleague has left the number that was looked for: it may have led to somebody else.
+      if (isColleague && manager.getInfoParticipant(userid)?.phoneNumber !== phoneNumber) {
+        // He has left the number that was looked for: it may have led to somebody else.
         done();
       } else if (!nativeUser) searchNext();
       else {

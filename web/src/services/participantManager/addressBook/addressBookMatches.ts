@@ -152,6 +152,8 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
   #replace(participant: CParticipant, other: CParticipant, requestId?: string): void {
     const { manager } = this;
     const { phoneNumber, dialableNumber, userid } = participant;
+    // He may have had another contact before, whose numbers are others' now.
+    this.#drop(manager.getValidOrEmptyNativeUserOfParticipant(participant), participant);
     manager.removeLocalInformation(participant);
     // The server may not have told yet how his number is dialled.
     const number = dialableNumber || phoneNumber;

@@ -204,6 +204,32 @@ test.each([
   expect(owners()).toEqual([undefined, undefined, companyMobile ? 'bo' : undefined]);
 });
 
+test.each([
+  ['a favourite', ['bo']],
+  ['a colleague', []],
+])('the company mobile of %s leads to him until he has another one, or moves without any', async (_who, contacts) => {
+  const { company } = al;
+  company.people.hire('bo', { companyMobile: '+49 170 12 34 56' });
+  company.people.hire('dee', { contacts });
+  await start({ company, login: 'dee' });
+  people.party(BO);
+  await seconds(1);
+  const owners = () => ['00049170123456', '00049160993456'].map((number) => people.getInfoParticipant(number)?.login);
+  const change = (companyMobile: string, officePhone: string) => {
+    company.people.hire('bo', { companyMobile, officePhone });
+    const data = [`companyMobile=${companyMobile}`, `officePhone=${officePhone}`];
+    company.session.pushTo('dee', 'UpdateBuddyData', BO, 'wuz', ...data);
+    if (!contacts.length) people.getZUKParticipant(BO, 'userid');
+    return seconds(1);
+  };
+  expect(owners()).toEqual(['bo', undefined]);
+  // The last four digits are his extension, as before.
+  await change('+49160993456', '5001');
+  expect(owners()).toEqual([undefined, 'bo']);
+  await change('', '4001');
+  expect(owners()).toEqual([undefined, undefined]);
+});
+
 test("a colleague who shares a favourite's desk phone stays known when that one's presence changes", async () => {
   const { company } = al;
   people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });

@@ -104,7 +104,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     buddy.dialableNumber = dialableNumber;
     const oldPhoneNumber = manager.participantsInfoByPhoneNumber[dialableNumber] && dialableNumber;
     manager.removeLocalInformation({ id: dialableNumber, phoneNumber: dialableNumber, userid });
-    this.#redirect({ phoneNumber: dialableNumber, userid: dialableNumber }, favourite);
+    if (oldPhoneNumber) this.#redirect({ phoneNumber: dialableNumber, userid: dialableNumber }, favourite);
     askCanonical(manager, dialableNumber, true, (canonicalNumber) => {
       if (canonicalNumber === undefined || !this.#isContact(buddy)) return;
       const current = manager.getInfoParticipant(userid) ?? favourite;

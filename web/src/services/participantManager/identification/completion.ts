@@ -133,10 +133,12 @@ class Search {
     if (isColleague) {
       // Whoever is looked for by his address and by his number stays one record, with all that was told of him.
       const known = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)];
-      if (known) this.#manager.leaveFormerNumber(known, profile.officePhone);
+      if (known) {
+        this.#manager.leaveFormerMobile(known, profile.companyMobile);
+        this.#manager.leaveFormerNumber(known, profile.officePhone);
+      }
       this.#participant = known ?? this.#participant;
       applyProfile(this.#participant, profile, 'new');
-      this.#manager.leaveFormerMobile(this.#participant);
     }
     this.#participant.isUncertain = !profile || !!failure || undefined;
     this.#takeWhatIsTold('missing');

@@ -202,7 +202,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
 
   /** Lets a colleague be found by his company mobile, too, as it is dialled. */
   findableByMobile(colleague: CParticipant): void {
-    this.leaveFormerMobile(colleague);
+    this.leaveFormerMobile(colleague, colleague.companyMobile);
     if (!colleague.companyMobile) return;
     const answered = (isFound: boolean) => {
       if (isFound && !colleague.isFavourite) this.storeLocalInformation(colleague);
@@ -225,9 +225,9 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   }
 
   /** The company mobile that a colleague had before may be somebody else's soon, or is already. */
-  leaveFormerMobile(colleague: CParticipant): void {
+  leaveFormerMobile(colleague: CParticipant, mobile = ''): void {
     const { dialableCompanyMobile: former } = this.#mobileKeeperOf(colleague) ?? {};
-    if (former && !haveSameEnd(former, colleague.companyMobile ?? '')) this.#leadMobileTo(colleague, undefined);
+    if (former && !haveSameEnd(former, mobile)) this.#leadMobileTo(colleague, undefined);
   }
 
   #leadMobileTo(colleague: CParticipant, number: string | undefined): void {
@@ -265,9 +265,10 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   }
 }
 
-/** The last four characters tell whether one number is another one's dialled form. */
-export function haveSameEnd(one: string, other: string): boolean {
-  return one.slice(-4) === other.slice(-4);
+/** The last digits tell whether a number is another one's dialled form. The last four may be an extension, which he keeps. */
+export function haveSameEnd(dialled: string, number: string): boolean {
+  const end = number.replace(/\D/g, '').slice(-6);
+  return !!end && dialled.replace(/\D/g, '').endsWith(end);
 }
 
 /** What has been stored of a party, without what earlier versions got wrong. Nothing where it names nobody. */
