@@ -215,12 +215,13 @@ function showCallPlacedElsewhere(context: CConversationContext, calledId: string
 
 /**
  * What the host shows of a call that was dialled on the softphone, and answered there before the server has told that it
- * rings. Whoever is transferred talks on in the same session while the next phone rings: that is news.
+ * rings. Whoever is transferred, or taken into a conference, goes on in the same session while the next phone rings: that is
+ * news.
  */
-function answeredState({ manager, SIPSessionId, conversation }: CConversationContext) {
+function answeredState({ manager, SIPSessionId, conversation, previousCallId }: CConversationContext) {
   const record = manager.getSipContext(SIPSessionId);
-  const isTransferred = conversation?.call['jeb.cause'] === 'TRANSFERRED';
-  if (record?.createdBy === undefined || !isAnswered(record) || isTransferred) return undefined;
+  const hasMoved = !!previousCallId || conversation?.call['jeb.cause'] === 'TRANSFERRED';
+  if (record?.createdBy === undefined || !isAnswered(record) || hasMoved) return undefined;
   return record.state === 'SIP_held' ? 'Hold' : 'Conversation';
 }
 
