@@ -199,12 +199,12 @@ function partyReaders(subType: JsonReader<string | undefined>) {
   };
 }
 
-const ANSWERED = partyReaders(known('subType'));
+const FROM_SERVICE = partyReaders(known('subType'));
 const PUSHED = partyReaders(filled('subType'));
 
 /** The call that a record tells of, as the user with this login sees it. */
 export function audioComLog(source: ComHistoryRecord, userLogin: string | undefined, pushed = false): ComLogRecord {
-  const { readParty, readInitialCalled } = pushed ? PUSHED : ANSWERED;
+  const { readParty, readInitialCalled } = pushed ? PUSHED : FROM_SERVICE;
   const participants = source.participants ?? [];
   const isUser = ({ identity }: Participant) => !!identity?.id && String(identity.id.loginName) === userLogin;
   const own = participants.filter(isUser);
@@ -233,7 +233,7 @@ export function audioComLog(source: ComHistoryRecord, userLogin: string | undefi
     if (!party) continue;
     if (pushed && party.phoneNumber) comLog.phoneNumber = party.phoneNumber;
     if (initialCalled && role === 'CALLEE' && !outgoing) {
-      comLog.participantWhoFinallyAnswered = ANSWERED.readParty(participant);
+      comLog.participantWhoFinallyAnswered = FROM_SERVICE.readParty(participant);
       if (answered === true) comLog.answered = 'true';
       const { jebEvents, zukProtocol } = logger.Category;
       logger.info(pushed ? jebEvents : zukProtocol, `The call of record ${recordId} was taken by somebody else`);

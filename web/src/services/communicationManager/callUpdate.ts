@@ -74,7 +74,7 @@ function tellInformations(
 }
 
 function noteDevice({ mapOfDevicesStates }: CConversationContext, call: CCall): void {
-  const { 'jeb.deviceId': device, 'jeb.state': state } = call.getMyId('audio') ?? {};
+  const { 'jeb.deviceId': device, 'jeb.state': state } = call.getMyLeg('audio') ?? {};
   if (device && state) mapOfDevicesStates[device] = state;
 }
 
@@ -101,7 +101,7 @@ function takeOwnMessages(context: CConversationContext, call: CCall, leg: CCallL
   const { mediasStatus, conversation, manager } = context;
   const wasIn = mediasStatus.im;
   // Whoever came back after a break has a new leg already when the old one goes.
-  mediasStatus.im = !!call.getMyId('im');
+  mediasStatus.im = !!call.getMyLeg('im');
   if (!leg.isDisconnected()) {
     if (conversation) conversation.ownerWantsToBeBackWithIMMedia = false;
     if (leg.isPending()) manager.joinIMSession(call.id);
@@ -123,7 +123,7 @@ function showAgain(context: CConversationContext, call: CCall, { userid = '' }: 
 /** The others have gone on writing in the user's communication before he has signed in. */
 function rejoinMessages({ manager }: CConversationContext, call: CCall): void {
   const { me, root, QADConnectionHasBeenDone: hasBeenConnected } = manager;
-  if (!me.ownsCall(call) || call.getMyId('im') || hasBeenConnected) return;
+  if (!me.ownsCall(call) || call.getMyLeg('im') || hasBeenConnected) return;
   if (root.traits.rejoinsOwnMessages) manager.joinIMSession(call.id);
   else logger.info(manager.logCategory, `The messages of ${call.id} are not joined by themselves`);
 }
@@ -132,8 +132,8 @@ function rejoinMessages({ manager }: CConversationContext, call: CCall): void {
 function closeMessages(context: CConversationContext, call: CCall, { id }: CCallLeg): void {
   if (context.IMLegToReleaseWhenThisViewerLegIsReleased !== id) return;
   context.IMLegToReleaseWhenThisViewerLegIsReleased = -1;
-  const leg = call.getMyId('im');
-  if (call.getMyId('appshare_viewer')) logger.debug(context.logCategory, `${call.id} : another application is viewed`);
+  const leg = call.getMyLeg('im');
+  if (call.getMyLeg('appshare_viewer')) logger.debug(context.logCategory, `${call.id} : another application is viewed`);
   else if (leg) call.modifyLeg('drop', [leg.id]);
 }
 
@@ -148,10 +148,10 @@ function tellMessages(context: CConversationContext): void {
 
 function takeSharing(context: CConversationContext, call: CCall): void {
   const { mediasStatus, manager } = context;
-  const viewed = call.getMyId('appshare_viewer');
+  const viewed = call.getMyLeg('appshare_viewer');
   const isViewing =
     viewed && manager.root.startedManager('sharingManager')?.checkIfViewerLegActiveOnLocalDevice(viewed);
-  const sharing = !!call.getMyId('appshare') || isViewing === true;
+  const sharing = !!call.getMyLeg('appshare') || isViewing === true;
   if (sharing === mediasStatus.sharing) return;
   mediasStatus.sharing = sharing;
   context.announceMedia();

@@ -26,7 +26,7 @@ const ORDERS: Readonly<Record<string, Order>> = {
       return !owner || isSameId(owner, sender) || leads;
     },
     obey(callId, manager) {
-      const leg = manager.library.conversations.getCall(callId)?.getMyId('audio');
+      const leg = manager.library.conversations.getCall(callId)?.getMyLeg('audio');
       const hasAudio = !!leg && !leg.isDisconnected();
       const closesMessages = hasAudio && manager.releaseCall(callId, undefined, internalRequestId());
       if (!closesMessages) manager.closeIMSession(callId, internalRequestId());

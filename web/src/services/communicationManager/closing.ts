@@ -42,7 +42,7 @@ export class Closing extends ManagerPart<CCommunicationManager> {
       if (action !== 'open_conference_window') return;
       const callId = String(callid);
       this.reopen(callId);
-      const messages = conversations.getCall(callId)?.getMyId('im');
+      const messages = conversations.getCall(callId)?.getMyLeg('im');
       // With messages that he isn't leaving he is in the meeting already.
       if (!messages || messages.isLeaving) this.#awaited.set(callId, { since: Date.now(), hasLeft: false });
     });

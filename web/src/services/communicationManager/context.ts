@@ -228,7 +228,7 @@ export class CConversationContext extends CUnsubscribeAll {
     const state = call?.['jeb.callData.state'];
     if (state === 'DIALING' || state === 'RINGING_OUTGOING') return true;
     if (state === 'RINGING_INCOMING') return false;
-    const leg = call?.getMyId('audio');
+    const leg = call?.getMyLeg('audio');
     if (!leg) return undefined;
     const { me } = this.manager;
     if (!leg.creator) return me.ownsCall(call);

@@ -27,7 +27,7 @@ export function settleDevice(
   { mapOfDevicesStates, manager }: CConversationContext,
   call: CCall | undefined,
 ): CCallLeg | undefined {
-  const leg = call?.getMyId('audio');
+  const leg = call?.getMyLeg('audio');
   if (!leg || !manager.library.zukProtocol.isVersionIsSuperiorOrEqualsToVersion8_1()) return undefined;
   for (const id of Object.keys(mapOfDevicesStates)) mapOfDevicesStates[id] = 'RELEASING';
   if (leg.device_id) mapOfDevicesStates[leg.device_id] = 'ACTIVE';
@@ -48,7 +48,7 @@ export function activeDevice(
 
 /** The user talks on his mobile in the call, or has placed it from there. Whoever has no such device is never on it. */
 export function isOnMobile({ conversation, manager }: CConversationContext): boolean {
-  const { 'jeb.deviceId': device, 'jeb.state': state } = conversation?.call.getMyId('audio') ?? {};
+  const { 'jeb.deviceId': device, 'jeb.state': state } = conversation?.call.getMyLeg('audio') ?? {};
   return !!device && device === manager.me.local.getMobileAndroidDevice()?.id && state !== 'RINGING_INCOMING';
 }
 

@@ -3,7 +3,7 @@ import { type CCall, type CCallLeg, isGone } from '../../infrastructure/model/co
 import type { CConversationContext } from './context';
 
 /*
- * Reading a call's legs. The user's own one of a type is `call.getMyId(type)`. A leg that an update drops is among the legs
+ * Reading a call's legs. The user's own one of a type is `call.getMyLeg(type)`. A leg that an update drops is among the legs
  * that the update brings, and no longer in `call.legs`.
  */
 
@@ -42,7 +42,7 @@ export function isAnonymous(leg: CCallLeg): boolean {
 
 /** The leg that tells the call's SIP UUID: the user's own, or the first that knows it. */
 export function uuidLeg(call: CCall): CCallLeg | undefined {
-  const own = call.getMyId('audio');
+  const own = call.getMyLeg('audio');
   return own?.wuz_callid ? own : audioLegs(call).find(({ wuz_callid }) => wuz_callid);
 }
 

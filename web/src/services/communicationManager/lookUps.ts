@@ -48,7 +48,7 @@ export class LookUps extends ManagerPart<CCommunicationManager> {
 
   /** The user's audio in a call: its `device_id` is the device that he is on. */
   myAudio(callId: string | undefined): CCallLeg | undefined {
-    return this.manager.library.conversations.getCall(callId)?.getMyId('audio');
+    return this.manager.library.conversations.getCall(callId)?.getMyLeg('audio');
   }
 
   /** What the web services call the user's part of a call. */

@@ -27,7 +27,7 @@ export class PretendedMessages extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const { library, root } = manager;
     const call = library.conversations.getCall(callId);
-    const leg = call?.getMyId('audio');
+    const leg = call?.getMyLeg('audio');
     if (!call || !leg) return;
     const context = manager.getConversationContext(callId);
     if (!context || !(context.goesOnWithoutAudio || this.#goesOn(call))) {

@@ -496,7 +496,7 @@ test("whoever comes back into somebody else's messages sees who still writes in 
   heard(phone);
   const manager = phone.root.communicationManager as CCommunicationManager;
   const call = manager.library.conversations.getCall('c1');
-  const leg = call?.getMyId('im');
+  const leg = call?.getMyLeg('im');
   // His leg is dropped, as it is when the server doesn't tell it again after a break. Later he comes back.
   if (call && leg) pretendLegDropped(manager, call, leg);
   expect(heard(phone)).toEqual(['closeCommunication']);

@@ -130,7 +130,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     const number = manager.root.startedManager('localSipManager')?.localDeviceNumber;
     for (const { id, mediasStatus, conversation } of this.#contexts) {
       if (!mediasStatus.im || !conversation) continue;
-      const leg = conversation.call.getMyId('im');
+      const leg = conversation.call.getMyLeg('im');
       if (!mediasStatus.audio) server.forceSimulateOnEndConversationForDefenseCases(id);
       else if (leg) pretendLegDropped(manager, conversation.call, leg, number);
     }
@@ -146,7 +146,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
     manager.QADConnectionHasBeenDone = true;
     // Some calls may have come over a connection that broke again before it stood.
     for (const context of this.#contexts) {
-      if (!isFirst && context.conversation?.call.getMyId('audio')) this.#doubt(context);
+      if (!isFirst && context.conversation?.call.getMyLeg('audio')) this.#doubt(context);
     }
     if (this.#hasWebServices) this.#askForCalls(isFirst);
     for (const { id, hangUpUsingTamsa } of this.#contexts) {
@@ -157,7 +157,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       this.#forget(context);
       // The server may not have heard that he opens the messages.
       const { id, mediasStatus, conversation } = context;
-      if (!isFirst && mediasStatus.im && !conversation?.call.getMyId('im')) manager.joinIMSession(id);
+      if (!isFirst && mediasStatus.im && !conversation?.call.getMyLeg('im')) manager.joinIMSession(id);
       if (!isFirst && !this.#hasWebServices) this.#goOnAsTold(context);
     }
     // Where the exchange is asked for calls, the documents are asked for once it has answered.
@@ -205,7 +205,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   /** The session server's word holds where nobody can ask the exchange. */
   #goOnAsTold(context: CConversationContext): void {
-    const leg = context.conversation?.call.getMyId('audio');
+    const leg = context.conversation?.call.getMyLeg('audio');
     if (leg?.isTaggedAsLivingCaseOfDisconnection) return;
     context.tag = 'connected';
     this.#align(context, leg?.['jeb.state']);
@@ -215,7 +215,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
   #endWithSession(): void {
     if (this.#hasWebServices || !this.manager.root.connectManager.isQadConnected()) return;
     for (const context of this.#contexts) {
-      const leg = context.conversation?.call.getMyId('audio');
+      const leg = context.conversation?.call.getMyLeg('audio');
       if (leg?.isTaggedAsLivingCaseOfDisconnection) this.#forget(context);
     }
   }
@@ -270,7 +270,7 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
 
   #endUnlessAlive(context: CConversationContext, calls: readonly LivingCall[]): void {
     const { id, manager, conversation, SIPSessionId } = context;
-    const leg = conversation?.call.getMyId('audio');
+    const leg = conversation?.call.getMyLeg('audio');
     // The exchange may know the call under a reference that hasn't been told.
     const isUnknown = leg && !leg.wuz_call_ref;
     if (isUnknown || this.#livingCallOf(context, calls)) return;

@@ -71,7 +71,7 @@ export class LookUps extends ManagerPart<CMeetingManager> {
     const { server, conversations } = manager.library;
     let isTold = false;
     const tell = continued(this, () => {
-      const messages = conversations.getCall(callId)?.getMyId('im');
+      const messages = conversations.getCall(callId)?.getMyLeg('im');
       if (isTold || (messages && !messages.isLeaving)) return;
       isTold = true;
       manager.report(CQADDisconnectedError.getNewInstance(-1, 'QAD_DISCONNECTED'), { callId });

@@ -440,7 +440,7 @@ test('whoever joins a meeting during a break hears when the server does not', as
   company.delayAnswers(2, ({ body }) => body.includes('open_conference_window'));
   company.session.pipe?.cut();
   expect(await errors(join)).toEqual([]);
-  expect(core(al).conversations.getCall('conf1')?.getMyId('im')).toBeDefined();
+  expect(core(al).conversations.getCall('conf1')?.getMyLeg('im')).toBeDefined();
 });
 
 test('a meeting without times is none, unless the user looks for it', async () => {

@@ -98,7 +98,7 @@ export function presentationRequests(manager: CPresentationManager) {
 /** Opens the conversation's messages, since the presentation is shown to those who take part in them. */
 function openMessages(manager: CPresentationManager, { id, members, call }: CConversation, requestId?: string): void {
   manager.presentationContexts[id] = true;
-  const leg = call.getMyId('im');
+  const leg = call.getMyLeg('im');
   if (leg && !leg.isDisconnected()) return;
   const userIds = Object.values(members.users).flatMap(({ userid }) => userid ?? []);
   manager.wanted('communicationManager')?.openIMSessionMultipleUsers(userIds, id, requestId);

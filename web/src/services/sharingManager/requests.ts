@@ -120,7 +120,7 @@ export class SharingRequests extends ManagerPart<CSharingManager> {
 }
 
 function hasMessages({ call }: CConversation): boolean {
-  return call.getMyId('im')?.isDisconnected() === false;
+  return call.getMyLeg('im')?.isDisconnected() === false;
 }
 
 /** The text that tells the other members what is shared. */

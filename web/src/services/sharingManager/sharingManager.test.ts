@@ -93,7 +93,7 @@ test('somebody shares an application, and the others view it', async () => {
   expect(asked()).toEqual([['join_app_sharing_session', { display: 'minimal', x: '0', ...view }]]);
   expect([al.told(), bo.told()]).toEqual([[], [['viewerLegOpened', { ...session, mediaUrl: media('s1') }]]]);
   const call = bo.manager.library.conversations.getCall('c1');
-  const viewer = call?.getMyId('appshare_viewer');
+  const viewer = call?.getMyLeg('appshare_viewer');
   const legId = viewer?.id ?? '';
   const isViewing = (user: typeof al) => [
     viewer && user.manager.checkIfViewerLegActiveOnLocalDevice(viewer),

@@ -152,13 +152,14 @@ export class CCall extends withSettings(CEventDispatcher<typeof EVENTS>, 'id', '
     return type === 'appshare_viewer' ? this.#ownLegs(type)[0] : this.#own.get(type);
   }
 
+  /** The same, under the name that hosts know. */
   getMyId(type?: string): CCallLeg | undefined {
     return this.getMyLeg(type);
   }
 
   /** Whether the signed-in user owns the call, but has left its audio and its messages. The server still tells him of it. */
   hasOwnerLeft(): boolean {
-    const isThere = (type: string) => this.getMyId(type)?.isDisconnected() === false;
+    const isThere = (type: string) => this.getMyLeg(type)?.isDisconnected() === false;
     return !!this.#server?.settings.isOwnUser(this.owner) && !isThere('im') && !isThere('audio');
   }
 

@@ -102,7 +102,7 @@ export class CConversation extends CEventDispatcher<typeof EVENTS> {
 
   /** Changes people's privileges. Only a leader can do so: for anybody else this returns false. */
   setPrivs(users: Pick<CUser, 'userid'> | readonly Pick<CUser, 'userid'>[], privs: string): boolean {
-    if (this.isHistory || !this.call.getMyId()?.isleader) return false;
+    if (this.isHistory || !this.call.getMyLeg()?.isleader) return false;
     const buddyid = joinList([users].flat().map(({ userid }) => userid));
     this.#server.send(undefined, undefined, 'conversation_set_privs', { callid: this.id, buddyid, privs });
     return true;

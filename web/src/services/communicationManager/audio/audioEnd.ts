@@ -6,7 +6,7 @@ import { callsJoinedOn, mainDeviceState, releaseDevices } from '../devices';
 import { closeUnusedMessages } from '../messages/unusedMessages';
 import { giveVideoDeviceBack } from '../requests/videoDevice';
 import { offerSession } from '../softphone/pyxCorrelation';
-import { dropSession, forgetTold, freeSession, unlinkForHost } from '../softphone/sipLink';
+import { dropSession, forgetTold, freeSession, tellUnlinked } from '../softphone/sipLink';
 import type { AudioState } from './audioMachine';
 import { dropHiddenLeg, replaceHiddenLeg } from './hiddenLeg';
 
@@ -94,7 +94,7 @@ function tellEnd(context: CConversationContext, wasRinging: boolean): void {
     // The host hears of the end only if it knows that he has answered, which he may have done while the server couldn't tell.
     if (MDWCallState === 'Idle') return;
   }
-  unlinkForHost(context);
+  tellUnlinked(context);
   manager.sendOnUpdateCommunication(id, 'Idle');
 }
 
@@ -130,7 +130,7 @@ function leaveSessionOfDeskPhone({ manager, pyxCorrelation }: CConversationConte
 function refreshNotices({ id, manager }: CConversationContext): void {
   for (const other of Object.values(manager.conversationContexts)) {
     const leg =
-      other.id !== id && other.audioFsm.current === 'IncomingRing' && other.conversation?.call.getMyId('audio');
+      other.id !== id && other.audioFsm.current === 'IncomingRing' && other.conversation?.call.getMyLeg('audio');
     if (leg) manager.openCallToastNotification(other.id, leg.creator);
   }
 }

@@ -241,7 +241,7 @@ function ringsElsewhere(manager: CCommunicationManager): boolean {
 
 function showAnswered(context: CConversationContext, from: AudioState, call: CCall | undefined): void {
   const { id, manager } = context;
-  const own = call?.getMyId('audio');
+  const own = call?.getMyLeg('audio');
   manager.closeCallToastNotification(id);
   const caller = manager.getUserCompleteInfo(own?.creator || call?.owner, id);
   const device = own?.['jeb.state'] === 'ACTIVE' ? own['jeb.deviceId'] : undefined;

@@ -22,7 +22,7 @@ export function followAudio(context: CConversationContext, call: CCall, legs: re
   }
   const update = UPDATES[audioFsm.current];
   // His audio goes on while he has another leg: that of the device on which he has answered, or to which he has moved.
-  const current = call.getMyId('audio');
+  const current = call.getMyLeg('audio');
   const isTalking = !!current && codeOf(current) === LegCode.connected;
   const hasEnded = !isTalking && legs.some((leg) => endsAudio(context, leg));
   if (update && hasEnded && audioFsm.current !== 'Idle') audioFsm.ev_dropped();
@@ -77,7 +77,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     const { manager, audioFsm, audioFsmPreviousState } = context;
     const isAskedHere = audioFsmPreviousState === 'WaitMakeCallRinging';
     if (isAskedHere && answerOnMainDevice(context)) return;
-    if (call['jeb.callData.state'] === 'RINGING_OUTGOING' && call.getMyId('audio')) return audioFsm.ev_outgoingRing();
+    if (call['jeb.callData.state'] === 'RINGING_OUTGOING' && call.getMyLeg('audio')) return audioFsm.ev_outgoingRing();
     // Somebody outside may count as being called for as long as they talk.
     if (connectedLegs(context, legs).length) return audioFsm.ev_established();
     // In a conference the others are called by its bridge, as the user is: they don't ring for him.
@@ -105,7 +105,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     const { manager, audioFsm } = context;
     const { me, root } = manager;
     if (me.isPyx) {
-      if (call.getMyId('audio')?.['jeb.state'] === 'RINGING_OUTGOING') {
+      if (call.getMyLeg('audio')?.['jeb.state'] === 'RINGING_OUTGOING') {
         logger.warn(manager.logCategory, `The user isn't called in ${call.id} : he is the caller`);
         return audioFsm.ev_outgoingRing();
       }
@@ -117,7 +117,7 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     const hasAnswered = isCalled || call['jeb.callData.state'] === 'ACTIVE';
     if (hasAnswered && connectedLegs(context, legs).length) return audioFsm.ev_offHook(call);
     if (!isCalled) return;
-    const own = call.getMyId('audio');
+    const own = call.getMyLeg('audio');
     for (const leg of legs) {
       if (!me.owns(leg)) {
         const isCaller = leg.type === 'audio' && !!own && isSameId(leg.userid, own.creator);
@@ -243,7 +243,7 @@ function ring(context: CConversationContext, callerId: string | undefined): void
 /** The notice of a PYX user may wait for a caller who has transferred the call meanwhile. */
 function ringWithoutCaller(context: CConversationContext, call: CCall): void {
   const { me, root } = context.manager;
-  const own = call.getMyId('audio');
+  const own = call.getMyLeg('audio');
   const removed = call['jeb.removedParticipantId'];
   if (!me.isPyx || !own || !removed || !context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived) return;
   const hasLeft = isSameId(root.participantManager.party(removed)?.userid, own.creator);

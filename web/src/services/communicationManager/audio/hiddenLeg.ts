@@ -7,7 +7,7 @@ const DROPPING = 800;
 
 /** A leg of the type "hidden" keeps the user out of a call's messages. Has the server drop it. False without one. */
 export function dropHiddenLeg({ conversation, manager }: CConversationContext): boolean {
-  const leg = conversation?.call.getMyId('hidden');
+  const leg = conversation?.call.getMyLeg('hidden');
   if (!leg) return false;
   const text = 'ask QAD to drop a hidden leg that disturbs QOR way of running, legId=';
   logger.info(manager.logCategory, `CommunicationMgr::${runningOperation()?.name}() : ${text}${leg.id}`);

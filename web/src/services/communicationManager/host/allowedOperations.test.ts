@@ -118,7 +118,7 @@ test('who writes to a colleague can go on by voice, and show him documents', asy
   await add(BO);
   const call = manager.library.conversations.getCall('chat');
   const { participantsStatus } = manager.getConversationContext('chat') ?? {};
-  const leg = call?.getMyId('im');
+  const leg = call?.getMyLeg('im');
   if (!call || !leg || !participantsStatus) throw new Error('Nobody writes');
   /** Whether he can bring audio into the messages, call their partner anew, and present documents. */
   const can = () => [

@@ -46,7 +46,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const hasStack = manager.root.isApplicationWithStackSip();
     if (op !== 'wuz_answer' || !(hasStack || manager.me.isPyx)) {
-      return !!manager.library.conversations.getCall(callId)?.getMyId('audio')?.operationAllowed(op);
+      return !!manager.library.conversations.getCall(callId)?.getMyLeg('audio')?.operationAllowed(op);
     }
     const context = manager.getConversationContext(callId);
     if (context) return hasStack ? this.#canAnswerHere(context) : this.#canAnswerOnMainDevice(context);
@@ -94,7 +94,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
     context.nomadicGSMChannelOpened ||= Object.values(conversationContexts).some((other) => {
       const call = other.conversation?.call;
       const isActive = call?.['jeb.callData.state'] === 'ACTIVE' && other.mapOfDevicesStates[device] === 'ACTIVE';
-      return other !== context && isActive && !!call.getMyId('audio');
+      return other !== context && isActive && !!call.getMyLeg('audio');
     });
     return context.nomadicGSMChannelOpened;
   }
@@ -115,7 +115,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
   /** Whether he may bring audio into messages. */
   @operation(NOT_ALLOWED)
   addAudioMediaOperationAllowed(call: CCall): boolean {
-    if (call.getMyId('audio')?.isAnswered()) return false;
+    if (call.getMyLeg('audio')?.isAnswered()) return false;
     if (call.bix_conference) return true;
     const context = this.manager.getConversationContext(call.id);
     const partner = this.#partnerInOwnMessages(call);
@@ -126,14 +126,14 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
   @operation(NOT_ALLOWED)
   muteOrUnMuteOperationsAllowed(call: CCall): boolean {
     const { me } = this.manager;
-    const takesPart = !!call.getMyId('im') || !!call.getMyId('audio');
+    const takesPart = !!call.getMyLeg('im') || !!call.getMyLeg('audio');
     return !!call.bix_conference && takesPart && leads(call) && audioLegs(call).some((leg) => !me.owns(leg));
   }
 
   /** Whether he may call the one with whom he exchanges messages. */
   @operation(NOT_ALLOWED)
   makeAudioCallWithFederatedOperationAllowed(call: CCall): boolean {
-    const partner = call.getMyId('audio') ? undefined : this.#partnerInOwnMessages(call);
+    const partner = call.getMyLeg('audio') ? undefined : this.#partnerInOwnMessages(call);
     const json = partner && this.manager.root.participantManager.serializeParticipant(partner);
     return !!json?.phoneNumber || !!json?.phoneNumberList?.length;
   }
@@ -161,7 +161,7 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
     const { manager } = this;
     const isUser = (userid: string | undefined) => manager.getUserCompleteInfo(userid)?.type === 'USER';
     return (
-      !!call.getMyId('audio')?.isAnswered() &&
+      !!call.getMyLeg('audio')?.isAnswered() &&
       audioLegs(call).some((leg) => !manager.me.owns(leg) && isUser(leg.userid))
     );
   }
@@ -170,12 +170,12 @@ export class AllowedOperations extends ManagerPart<CCommunicationManager> {
   #partnerInOwnMessages(call: CCall): CParticipant | undefined {
     const { library, me } = this.manager;
     const [partner, ...more] = library.conversations.getConversation(call.id)?.getOtherMembers() ?? [];
-    const hasBegunIt = me.ownsCall(call) && call.getMyId('im')?.isAnswered();
+    const hasBegunIt = me.ownsCall(call) && call.getMyLeg('im')?.isAnswered();
     return partner && !more.length && hasBegunIt ? this.manager.getUserCompleteInfo(partner.userid) : undefined;
   }
 }
 
 /** Whether the user is a leader in the messages and in the audio, as far as he takes part in them. */
 function leads(call: CCall): boolean {
-  return [call.getMyId('im'), call.getMyId('audio')].every((leg) => !leg || leg.isleader);
+  return [call.getMyLeg('im'), call.getMyLeg('audio')].every((leg) => !leg || leg.isleader);
 }

@@ -43,7 +43,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     if (record?.sip_managerAssistantCase) context.managerAssistantCase = true;
     const remotePartyInfo = manager.root.participantManager.serializeParticipant(participant);
     const wasCarriedByPhone = carriedByPhone(context);
-    const media = takeState(context, callState, deviceInUse(context, callState));
+    const media = takeState(context, callState, settleDeviceInUse(context, callState));
     const sipSessionId = wasCarriedByPhone && !carriedByPhone(context) ? '-1' : context.SIPSessionId;
     manager.announce('onComMg_callMediaOpened', [{ callId, remotePartyInfo, sipSessionId, gsmId, ...media }]);
     context.announceMedia('_I');
@@ -68,7 +68,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
       bindSession(record, callId);
     }
     context.mediasStatus.audio = true;
-    const { wuz_call_ref: reference, wuz_callid: callUUID } = context.conversation?.call.getMyId('audio') ?? {};
+    const { wuz_call_ref: reference, wuz_callid: callUUID } = context.conversation?.call.getMyLeg('audio') ?? {};
     if (reference && callUUID) manager.callUUIDMap[reference] ??= callUUID;
     matchMicrophone(context);
   }
@@ -119,7 +119,7 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
         "onComMg_updateCallMediaState event is sent while event 'onComMg_callMediaOpened' is not yet sent !!!!!!";
       logger.warn(this.logCategory, text);
     }
-    const deviceUsed = deviceInUse(context, callState);
+    const deviceUsed = settleDeviceInUse(context, callState);
     if (callState === 'Conversation') {
       const softphone = manager.root.startedManager('localSipManager')?.localDeviceNumber;
       // He has answered on another device than this phone.
@@ -155,8 +155,8 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
   }
 }
 
-/** The device that the user is on now. */
-function deviceInUse(context: CConversationContext, callState: CallState): string | undefined {
+/** Notes the device that the user is on now, and gives it. */
+function settleDeviceInUse(context: CConversationContext, callState: CallState): string | undefined {
   const isTalking = callState === 'Conversation';
   const leg = isTalking || callState === 'Hold' ? settleDevice(context, context.conversation?.call) : undefined;
   if (!leg) return deviceFor(context, callState);
@@ -169,11 +169,11 @@ function takeState(context: CConversationContext, callState: CallState, deviceUs
   context.MDWCallState = callState;
   context.connectedDevice = deviceUsed;
   const [localSipUsed, localGSMUsed] = [carriedByPhone(context), !!context.gsmId];
-  return { callState, deviceUsed, localSipUsed, localGSMUsed, ...originOf(context) };
+  return { callState, deviceUsed, localSipUsed, localGSMUsed, ...noteOrigin(context) };
 }
 
-/** Who was called first, where the user has picked the call up or somebody's calls are forwarded to him. */
-function originOf(context: CConversationContext): { cause?: string; initialCalled?: ParticipantJson } {
+/** Notes who was called first, where the user has picked the call up or somebody's calls are forwarded to him, and tells it. */
+function noteOrigin(context: CConversationContext): { cause?: string; initialCalled?: ParticipantJson } {
   const { conversation, manager } = context;
   const { 'jeb.cause': cause, 'jeb.callData.initialCalled': phoneNumber } = conversation?.call ?? {};
   const hasMoved = cause === 'PICKED_UP' || cause === 'FORWARDED';

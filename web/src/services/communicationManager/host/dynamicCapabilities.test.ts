@@ -24,7 +24,7 @@ async function startRinging() {
   await act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });
   const [context] = Object.values(manager.conversationContexts);
   const call = context?.conversation?.call;
-  const leg = call?.getMyId('audio');
+  const leg = call?.getMyLeg('audio');
   if (!context || !call || !leg) throw new Error('Nobody has called');
   const told = () =>
     events()

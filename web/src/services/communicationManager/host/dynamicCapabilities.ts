@@ -25,9 +25,9 @@ interface Situation {
 export function evaluateCapabilities(context: CConversationContext, call: CCall): void {
   const { id, manager, localParticipantCapabilities: capabilities } = context;
   logger.info(manager.logCategory, 'CommunicationMgr::checkDynamicCapabilitiesChange() is called !');
-  const audio = call.getMyId('audio');
+  const audio = call.getMyLeg('audio');
   const offers = (operation: string) => !!audio?.operationAllowed(`wuz_${operation}`);
-  const situation = { context, call, audio, im: call.getMyId('im'), offers };
+  const situation = { context, call, audio, im: call.getMyLeg('im'), offers };
   const flags: Flags = { ...asMember(situation), ...withOthers(situation), ...withAudio(situation) };
   for (const [flag, value] of Object.entries(flags)) {
     if (value !== undefined) capabilities.write(flag as CapabilityFlag, value);
@@ -169,10 +169,10 @@ export function evaluateIMEscalation(context: CConversationContext, call: CCall 
 }
 
 function canAddMessages({ manager, conversation }: CConversationContext, call: CCall): boolean | undefined {
-  if (call.getMyId('im')) return false;
+  if (call.getMyLeg('im')) return false;
   if (call.bix_conference) return true;
   const others = conversation?.getOtherMembers() ?? [];
-  if (!call.getMyId('audio') || !others.length) return undefined;
+  if (!call.getMyLeg('audio') || !others.length) return undefined;
   const { participantManager } = manager.root;
   const known = others.map(({ userid }) => participantManager.getInfoParticipant(userid, 'userid'));
   if (known.length > 1) return known.some((participant) => participant?.imCapabilities.imQOR);

@@ -101,16 +101,17 @@ export class Notices extends ManagerPart<CCommunicationManager> {
       logger.info(this.logCategory, `There is no notice of ${callId} : the server tells late that it rings`);
       return;
     }
-    const isHidden = (party: Party) => !!party && audioLegsOf(call, party).some(isAnonymous);
+    // One of his audio legs is enough here. What other events tell of him goes by his first one.
+    const hidesAnywhere = (party: Party) => !!party && audioLegsOf(call, party).some(isAnonymous);
     const show = (party: Party, hides: boolean): ShownParticipant | undefined => {
       const json = participantManager.serializeParticipant(party);
       return json && hides ? { ...json, isAnonymous: true } : json;
     };
     const participants = Object.values(members.users).flatMap((member) => {
       const party = manager.me.owns(member) ? undefined : manager.getUserCompleteInfo(member.userid, callId);
-      return (party && !isSameParty(party, caller) && show(party, isHidden(party))) || [];
+      return (party && !isSameParty(party, caller) && show(party, hidesAnywhere(party))) || [];
     });
-    const hidesCaller = isHidden(caller) || !!session?.callerIsUsingAnonymousMode;
+    const hidesCaller = hidesAnywhere(caller) || !!session?.callerIsUsingAnonymousMode;
     const capabilities = this.#capabilities(comContext, call, caller?.type === 'USER' && !hidesCaller);
     const callerInfo = show(caller, hidesCaller);
     const initialCalled = this.#initialCalled(comContext, call, session?.initialCalled);
@@ -142,7 +143,7 @@ export class Notices extends ManagerPart<CCommunicationManager> {
   ): InvitationCapabilities {
     const { manager } = this;
     const { local, phoneNumber } = manager.me;
-    const creator = call.getMyId('audio')?.creator;
+    const creator = call.getMyLeg('audio')?.creator;
     const isByHisPhone = !!creator && creator === phoneNumber;
     const canDivert = manager.audioOperationAllowed(id, 'wuz_redirect');
     const hasVoiceMail = !!local.voiceMail && local.participantRights.voice_mail === true;

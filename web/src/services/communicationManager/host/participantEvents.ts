@@ -33,7 +33,7 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
     const { call } = conversation;
     const isMe = manager.me.is(participant.userid);
     if (!context.event_onComMg_newCommunication_AlreadySent) {
-      const previousCallId = call.getMyId('audio')?.wuz_prev_call_ref || undefined;
+      const previousCallId = call.getMyLeg('audio')?.wuz_prev_call_ref || undefined;
       context.previousCallId = previousCallId ?? context.previousCallId;
       context.announceCommunication({ previousCallId });
     }
@@ -65,7 +65,7 @@ export class ParticipantEvents extends ManagerPart<CCommunicationManager> {
     const { conversation } = context;
     if (!conversation) return;
     const { call } = conversation;
-    const own = call.getMyId('audio');
+    const own = call.getMyLeg('audio');
     const isRinging = context.audioFsm.current === 'IncomingRing' && !call.bix_conference;
     if (own && isRinging && !manager.me.owns(participant) && conversation.getNumberOfMembers() >= 2) {
       manager.openCallToastNotification(callId, own.creator, true);

@@ -237,7 +237,7 @@ function takeAudio(
     isAudioAnswered: leg.isAnswered(),
   });
   const isCalledByUser = me.isLogin(leg.creator) && !me.is(userid) && !call.bix_conference;
-  if (hasJustAnswered && isCalledByUser && !status.imLeg && call.getMyId('im')) bringIntoMessages(context);
+  if (hasJustAnswered && isCalledByUser && !status.imLeg && call.getMyLeg('im')) bringIntoMessages(context);
   takeLeadership(status, leg);
   if (leg.statustype && !leg.hasFailed()) forgetFailure(status);
 }

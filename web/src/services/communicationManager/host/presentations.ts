@@ -60,7 +60,7 @@ export class Presentations extends ManagerPart<CCommunicationManager> {
     context.isPresentationShown = true;
     context.announceMedia();
     // Whoever is shown something takes part in the messages. He may just be coming into them.
-    const hasMessages = context.mediasStatus.im || !!context.conversation?.call.getMyId('im');
+    const hasMessages = context.mediasStatus.im || !!context.conversation?.call.getMyLeg('im');
     if (!hasMessages && !replaceHiddenLeg(context)) manager.joinIMSession(context.id);
   }
 

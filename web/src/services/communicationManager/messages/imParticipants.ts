@@ -132,7 +132,7 @@ export class IMParticipants extends ManagerPart<CCommunicationManager> {
   isIMConversationStartedWithFederatedUser({ id, call, members }: CConversation): boolean {
     const { manager } = this;
     const context = manager.getConversationContext(id);
-    const own = call.getMyId('im');
+    const own = call.getMyLeg('im');
     const all = Object.values(members.users);
     if (!context || !own || all.length !== 2) return false;
     return all.some(({ userid }) => {

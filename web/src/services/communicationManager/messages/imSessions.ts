@@ -99,7 +99,7 @@ export class IMSessions extends ManagerPart<CCommunicationManager> {
 
   #leave(context: CConversationContext, { call, members }: CConversation, isStopping: boolean, lost: () => void): void {
     const { id, manager, mediasStatus } = context;
-    const leg = call.getMyId('im');
+    const leg = call.getMyLeg('im');
     if (leg) {
       const drop = () => void call.modifyLeg('drop', [leg.id], undefined, lost);
       if (isStopping) manager.later(PRESENTATION_END, 'closeIMSession', drop);

@@ -23,7 +23,7 @@ export function takeMessage(context: CConversationContext, im: CIM): void {
     manager.paramsForJoinConf = NO_JOIN;
     if (Date.now() - since < LONGEST_WAIT) manager.joinConference({ ...join, confId: id, IM_media_just_joined: true });
   }
-  const leg = conversation?.call.getMyId('im');
+  const leg = conversation?.call.getMyLeg('im');
   if ((!leg || leg.isDisconnected()) && !replaceHiddenLeg(context)) manager.joinIMSession(id);
   // The user's own message may go out several times, to different people. The host is shown it once.
   if (!im.message || im.echoAlreadySent) return;

@@ -56,7 +56,7 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
       const comment = 'addAudio (or AudioVideo) Media is forbidden in a conversation with a federated user !';
       manager.refuse('ACTION_FORBIDDEN_WITH_FEDERATED_USER', comment);
     }
-    if (conversation.call.getMyId('audio')) {
+    if (conversation.call.getMyLeg('audio')) {
       logger.warn(this.logCategory, `The user has audio in ${callId} already`);
     } else if (numberToCall) {
       const media = videoRequested ? ['audio', 'video'] : ['audio'];
@@ -92,7 +92,7 @@ export class Escalation extends ManagerPart<CCommunicationManager> {
     if (!numberToCall) {
       this.manager.refuse('GLOBAL_PARAMETER_ERROR', `${called} numberToCall in parameters ! ${impossible}`);
     }
-    if (!conversation.call.getMyId('audio')) {
+    if (!conversation.call.getMyLeg('audio')) {
       manager.refuse('GLOBAL_PARAMETER_ERROR', `${called} audio established on this communication ! ${impossible}`);
     }
     const refused = `videoEscalationForWebRTC : Numbering QAD returns null value for numberToCall. ${impossible}`;

@@ -152,7 +152,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
       manager.reopen(callId);
       const conversation = manager.library.conversations.getConversation(callId);
       const isResumed = join.IM_media_just_joined === true;
-      const messages = conversation?.call.getMyId('im');
+      const messages = conversation?.call.getMyLeg('im');
       // If he is just leaving the messages, the conversation may end, and the bridge would call him into another one.
       if (!conversation || (!isResumed && (!messages || messages.isLeaving))) {
         this.#enterMessages(callId, join, conversation);
@@ -162,7 +162,7 @@ export class Joining extends ManagerPart<CCommunicationManager> {
       if (isResumed) showRunning(context);
       // The bridge calls him once, however often he asks.
       const isAsked = context.audioFsm.current === 'WaitMakeCallRinging';
-      if (!isAsked && !conversation.call.getMyId('audio')) this.#askForAudio(context, conversation, join, place);
+      if (!isAsked && !conversation.call.getMyLeg('audio')) this.#askForAudio(context, conversation, join, place);
     },
     { names: ['callId', 'requestId', 'params'], called: true, report: 'event' },
   );

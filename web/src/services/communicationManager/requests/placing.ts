@@ -145,7 +145,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
       ...officePhones.map((number) => recipient(partyAt(number), number)),
     ];
     if (!called.length) return;
-    if (manager.root.isApplicationWithStackSip() && !call.getMyId('audio')) {
+    if (manager.root.isApplicationWithStackSip() && !call.getMyLeg('audio')) {
       called.unshift(recipient(ownParty(manager), softphoneOf(manager)?.localDeviceNumber));
     }
     manager.needConversationContext(id).audioFsm.ev_makeCall(called);

@@ -72,7 +72,7 @@ test('a nomadic user leaves a call until it is gone, under whatever reference', 
   const pairs = ['userid=al@example.com', 'statustype=answered', 'wuz_call_ref=call:new'];
   company.session.pushTo('al', 'UpdateCallLeg', 'c2', 'p', 'l', 'audio', ...pairs);
   await seconds(0.1);
-  expect(next.call.getMyId('audio')).toBeDefined();
+  expect(next.call.getMyLeg('audio')).toBeDefined();
   manager.releaseCall(callId);
   await seconds(1);
   const again = [`exchange dropMe ${callRef}`, 'exchange dropMe call:new'];

@@ -246,7 +246,7 @@ export class Releasing extends ManagerPart<CCommunicationManager> {
   /** Without a leg of the user's the call has hardly begun, or is over: a session that still stands for it ends too. */
   #dropLeg(context: CConversationContext, otherSessionId: string | undefined, lost: () => void): void {
     const { id, manager, conversation, mediasStatus, audioFsm } = context;
-    const leg = conversation?.call.getMyId('audio');
+    const leg = conversation?.call.getMyLeg('audio');
     if (leg) {
       conversation?.call.modifyLeg('drop', [leg.id], undefined, lost);
       return;

@@ -45,7 +45,7 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
       manager.announce('onComMg_audioMediaInvitation', [{ callerInfo, capabilities, participants: [], gsmId }]);
       return;
     }
-    const leg = waiting.conversation?.call.getMyId('audio');
+    const leg = waiting.conversation?.call.getMyLeg('audio');
     if (!leg) {
       const text = 'audioFsm is IncomingRingInProgress but there is no leg audio for local user, callId= ';
       logger.warn(this.logCategory, `${text}${waiting.id} !`);
@@ -113,7 +113,7 @@ export class CellularCall extends ManagerPart<CCommunicationManager> {
     const isRinging = manager.getSipContext(SIPSessionId)?.state === 'SIP_incoming';
     if (audioFsm.current === 'IncomingRing' && !isRinging) manager.closeCallToastNotification(id);
     if (audioFsm.current !== 'Conversation' || !conversation) return;
-    if (conversation.call.getMyId('audio')) manager.sendOnUpdateCommunication(id, 'Conversation');
+    if (conversation.call.getMyLeg('audio')) manager.sendOnUpdateCommunication(id, 'Conversation');
     else audioFsm.ev_dropped();
   }
 }

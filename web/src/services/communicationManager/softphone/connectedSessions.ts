@@ -116,7 +116,7 @@ function tellRights(
   const { manager, localParticipantCapabilities: rights, conversation } = call;
   const { me, root } = manager;
   const joinsWithVideo = me.isPyx && call.joinConfWithVideoCapabilityForPyxUser;
-  const takesVideo = me.isPyx ? joinsWithVideo : !!conversation?.call.getMyId('audio');
+  const takesVideo = me.isPyx ? joinsWithVideo : !!conversation?.call.getMyLeg('audio');
   rights.force(takesVideo && !record.videoActivated, 'ableToAddVideo');
   if (legCapabilities?.sendDtmf || joinsWithVideo) rights.force(true, 'ableToSendDTMF');
   if (joinsWithVideo) {

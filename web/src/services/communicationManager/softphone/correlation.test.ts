@@ -116,7 +116,7 @@ test.each([false, true])('the server goes on with a call under another id, with 
   expect(manager.associateConvContextWithSipContext('c2')).toBe('s1');
   expect(context.audioFsm.current).toBe('Conversation');
   expect(manager.getConversationContext('c1')).toBe(hasMessages ? former : undefined);
-  expect(former.conversation?.call.getMyId('audio')).toBeUndefined();
+  expect(former.conversation?.call.getMyLeg('audio')).toBeUndefined();
 });
 
 test('a call can be answered where the softphone has a line for it', async () => {

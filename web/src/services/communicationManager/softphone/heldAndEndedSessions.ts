@@ -81,7 +81,7 @@ function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPC
     manager.closeCallToastNotification(id);
     call.announceMedia('', { localSipUsed: false });
   }
-  const hasLeg = () => !!conversation?.call.getMyId('audio');
+  const hasLeg = () => !!conversation?.call.getMyLeg('audio');
   if (audioFsm.current === 'Conversation' && conversation) {
     if (!hasLeg()) audioFsm.ev_dropped();
     else {

@@ -65,7 +65,7 @@ function takeSession(call: CConversationContext, record: CLocalSIPConversationCo
       else manager.openCallToastNotification(id, caller, isNoticeClosed);
       return;
     case 'IncomingRingInProgress': {
-      const leg = conversation?.call.getMyId('audio');
+      const leg = conversation?.call.getMyLeg('audio');
       if (leg) audioFsm.ev_sip_ringing(leg.creator);
       else {
         const text = `audioFsm is IncomingRingInProgress but there is no leg audio for local user, callId= ${id} !`;

@@ -97,7 +97,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   associateConvContextWithSipContext_PYX_specific(callId: string): string | undefined {
     const { manager } = this;
     const context = manager.getConversationContext(callId);
-    if (!manager.root.isApplicationWithStackSip() || !context?.conversation?.call.getMyId('audio')) return undefined;
+    if (!manager.root.isApplicationWithStackSip() || !context?.conversation?.call.getMyLeg('audio')) return undefined;
     const open = openCall(context);
     if (open) this.#linkSession(open);
     return sessionOf(context);
@@ -145,7 +145,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     if (signal !== 'incoming' && signal !== 'ringing' && signal !== 'connected') return undefined;
     const isIncoming = signal === 'incoming';
     const calls = this.#openCalls();
-    const ownCalls = calls.filter(({ call }) => call.getMyId('audio'));
+    const ownCalls = calls.filter(({ call }) => call.getMyLeg('audio'));
     if (isIncoming) {
       const joined =
         (qadCallId && joinedWithVideo(calls, qadCallId)) ||

@@ -13,7 +13,7 @@ import { messageLeaders, uuidLeg } from '../legs';
 import { pretendLegDropped } from '../pretendedMessages';
 import type { CLocalSIPConversationContext } from '../records';
 import { softphoneOf } from './sessionRecords';
-import { bindSession, dropSession, hasSession, livingSessions, ownSession, relink, unlinkForHost } from './sipLink';
+import { bindSession, dropSession, hasSession, livingSessions, ownSession, relink, tellUnlinked } from './sipLink';
 
 /** Finding out which session of the softphone carries which server call: both know the call's SIP UUID. */
 export class SipCorrelation extends ManagerPart<CCommunicationManager> {
@@ -76,7 +76,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     const { library, me } = manager;
     logger.info(this.logCategory, `The call ${id} has got another id`);
     if (mediasStatus.im) {
-      const leg = conversation?.call.getMyId('audio');
+      const leg = conversation?.call.getMyLeg('audio');
       const { localDeviceNumber } = softphoneOf(manager) ?? {};
       if (conversation && leg) pretendLegDropped(manager, conversation.call, leg, localDeviceNumber);
       return;
@@ -97,7 +97,7 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     if (isTransferred) {
       held.audioFsm.ev_dropped();
       manager.announce('onComMg_closeCommunication', [{ callId: held.id, nbParticipantsLess: 2 }]);
-    } else unlinkForHost(held);
+    } else tellUnlinked(held);
   }
 
   /** Whether a call that rings can be answered on the phone: its softphone may have no line for it. */

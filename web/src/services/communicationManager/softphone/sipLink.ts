@@ -89,7 +89,7 @@ export function unlink(context: CConversationContext): void {
   forgetTold(context);
 }
 
-/** The call loses its session. Where the host knows the link, `unlinkForHost` takes it back afterwards. */
+/** The call loses its session. Where the host knows the link, `tellUnlinked` tells it afterwards. */
 export function dropSession(context: CConversationContext): void {
   context.SIPSessionId = undefined;
 }
@@ -112,8 +112,8 @@ export function forgetTold(context: CConversationContext): void {
   context.sipCallIdLinkageAlreadySent = false;
 }
 
-/** Takes the link back from the host, where it was told of it. */
-export function unlinkForHost(context: CConversationContext): void {
+/** Tells the host that the link has gone, where it was told of it. */
+export function tellUnlinked(context: CConversationContext): void {
   if (!context.sipCallIdLinkageAlreadySent) return;
   context.sipCallIdLinkageAlreadySent = false;
   context.manager.announce('onComMg_sipCallIdLinkage', [{ callId: context.id, sipSessionId: '-1' }]);
