@@ -200,8 +200,8 @@ export const EVENTS = {
   /** Comes in place of `onComMg_audioMediaInvitation` when the caller offers video. */
   onComMg_videoMediaInvitation: event<[Omit<Invitation, 'gsmId'>]>(),
   /**
-   * The user talks on the phone's softphone. While the session server can't be reached, nothing else tells that a call with a
-   * `callId` has been answered. Otherwise `onComMg_callMediaOpened` and `onComMg_updateCallMediaState` are enough.
+   * The user talks on the phone's softphone. The event comes with every call there. It alone tells that a call has been answered
+   * while the session server can't be reached, and it is the first to tell while that server's news are late.
    */
   onComMg_sipSessionConnected: event<[{ callId?: string; mediasStatus: MediasStatus; sipSessionId: string }]>(),
   /**

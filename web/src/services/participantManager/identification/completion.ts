@@ -123,23 +123,10 @@ class Search {
     if (isOther) this.#participant = strangerBehind(this.#identity);
     // A guest has no web services that could be asked: the party is kept then.
     if (!profile && this.#manager.root.connectManager.getConnectionMode().zuk) {
-      // Nobody could tell. He isn't kept, so that he is looked for again.
-      this.#takeWhatIsTold('filled');
-      this.#manager.updateIMCapabilities(this.#participant);
-      this.#announce();
-      this.#end(true);
+      this.#leaveOpen();
       return;
     }
-    if (isColleague) {
-      // Whoever is looked for by his address and by his number stays one record, with all that was told of him.
-      const known = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)];
-      if (known) {
-        this.#manager.leaveFormerMobile(known, profile.companyMobile);
-        this.#manager.leaveFormerNumber(known, profile.officePhone);
-      }
-      this.#participant = known ?? this.#participant;
-      applyProfile(this.#participant, profile, 'new');
-    }
+    if (isColleague) this.#takeColleague(profile);
     this.#participant.isUncertain = !profile || !!failure || undefined;
     this.#takeWhatIsTold('missing');
     this.#store();
@@ -162,6 +149,25 @@ class Search {
       this.#store();
     }
     this.#end(!isCertain);
+  }
+
+  /** Nobody could tell who he is. He isn't kept, so that he is looked for again. */
+  #leaveOpen(): void {
+    this.#takeWhatIsTold('filled');
+    this.#manager.updateIMCapabilities(this.#participant);
+    this.#announce();
+    this.#end(true);
+  }
+
+  /** Whoever is looked for by his address and by his number stays one record, with all that was told of him. */
+  #takeColleague(profile: ContactProfile): void {
+    const known = this.#manager.participantsInfoByUserid[userIdKey(profile.userId)];
+    if (known) {
+      this.#manager.leaveFormerMobile(known, profile.companyMobile);
+      this.#manager.leaveFormerNumber(known, profile.officePhone);
+    }
+    this.#participant = known ?? this.#participant;
+    applyProfile(this.#participant, profile, 'new');
   }
 
   /** Others may have learnt something of him while he was looked for. */
