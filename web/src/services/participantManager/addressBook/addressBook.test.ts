@@ -324,3 +324,22 @@ test('a number that passes from one contact to a colleague takes none of the oth
   expect(people.party(HOME)?.login).toBe('bo');
   expect(await meet(MOBILE)).toMatchObject({ phoneNumber: MOBILE, firstName: 'Zoe' });
 });
+
+test('a colleague who has left her desk loses the numbers of the next one, whose contact was found there for her', async () => {
+  const before = [contact('1', 'Cy', { mobile: MOBILE }), contact('2', 'Dee', { work: '5003' })];
+  const { contacts, root, people, company, meet } = await startWith(...before);
+  company.people.hire('dee', { officePhone: '5003' });
+  await meet('5003');
+  await meet(MOBILE);
+  // The user has written down where they sit now, and the directory tells later.
+  contacts.splice(0, 2, contact('1', 'Cy', { work: '5003', mobile: MOBILE }), contact('2', 'Dee', { work: '4003' }));
+  for (const contactId of ['2', '1']) {
+    root.nativeInterface.dispatch('onNativeInterface_nativeContactChange', [{ contactId }]);
+  }
+  await seconds(1);
+  company.people.hire('dee', { officePhone: '4003' });
+  company.people.hire('cy', { officePhone: '5003' });
+  for (const login of ['dee', 'cy']) people.getZUKParticipant(`${login}@example.com`, 'userid');
+  await seconds(1);
+  expect(people.party(MOBILE)?.login).toBe('cy');
+});

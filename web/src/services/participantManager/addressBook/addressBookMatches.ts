@@ -161,6 +161,10 @@ export class AddressBookMatches extends ManagerPart<CParticipantManager> {
       other.oldPhoneNumber = number;
       const mainKey = mainKeyOf(other);
       if (mainKey) manager.additionalNumbers[number] = mainKey;
+      // If the contact turns out not to be his, the number must lead to him no more.
+      const contact = manager.getValidOrEmptyNativeUserOfParticipant(other);
+      const entry = contact && numbersOf(contact).find((one) => haveSameEnd(one.number, number));
+      if (entry) entry.dialableNumber = number;
     }
     if (userid && userid !== other.userid) other.oldUserid = userid;
     // The other one may have been kept under the forgotten number, too.
