@@ -638,6 +638,7 @@ test.each([
       return refuseSignIns('login', 'no_login_cookie');
     },
   ],
+  ['there is no REST session', () => company.route('/api/rest', (_request, reply) => reply.cut())],
 ])('a phone asks ever more seldom while %s', async (_what, fail) => {
   await logIn();
   const end = fail();
