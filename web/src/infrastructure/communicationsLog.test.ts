@@ -40,8 +40,7 @@ test('the history is asked for once, until it is to be loaded anew or somebody s
 });
 
 test('what waits for the user is counted on request', async () => {
-  const { company, log } = await signIn(0);
-  for (const answered of [false, false, true]) company.history.add('al', { others: ['bo'], answered });
+  const { company, log } = await signIn(2);
   company.voicemail.leave('al');
   const told: unknown[] = [];
   log.subscribe(undefined, 'onCommunicationsLogMgr_SummaryComplete', (summary) => told.push(summary));
