@@ -6,7 +6,7 @@ import type { ComLogRecord } from '../web/src/infrastructure/records/comLog';
 import { Company } from './server/company';
 import { GATE, PRIVATE, PUBLIC } from './server/webServices';
 import { atCompany, markAnswers, marksInMemory, onPhone } from './testing/memory';
-import { acceptServers, logIn, type Middleware, seconds, startMiddleware } from './testing/middleware';
+import { acceptServers, logIn, type Middleware, newFolder, seconds, startMiddleware } from './testing/middleware';
 
 let company: Middleware['company'];
 let connectManager: Middleware['root']['connectManager'];
@@ -121,6 +121,29 @@ test('whoever is being signed in stays, and sees no stored data of somebody else
   restoreOnly();
   await seconds(5);
   expect([isOther, library.server.settings.username]).toEqual([false, 'bo@example.com']);
+});
+
+test('whoever logs in while the phone still reads who was there last is the last one from then on', async () => {
+  const start = async () => {
+    const { root } = await startMiddleware({ company, folder });
+    acceptServers(root);
+    return root;
+  };
+  const folder = newFolder();
+  await logIn(await start());
+  const root = await start();
+  const { localStorage } = root.getProtectedObject('core') as CCoreLibrary;
+  const getItem = localStorage.getItem.bind(localStorage);
+  vi.spyOn(localStorage, 'getItem').mockImplementationOnce((table, id, take, fail) => {
+    getItem(table, id, (row) => setTimeout(() => take(row), 1000), fail);
+  });
+  root.connectManager.loginSipOnly();
+  await logIn(root, 'bo');
+  root.connectManager.logout();
+  await seconds(5);
+  root.connectManager.loginSipOnly();
+  await seconds(5);
+  expect(root.connectManager.getStoredLogin()).toBe('bo');
 });
 
 type Fill = (phone: { root: Middleware['root']; core: CCoreLibrary; userId: string }) => unknown;

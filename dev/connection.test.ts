@@ -630,6 +630,30 @@ test('while the web services are away a session that they have lost is tried eve
 });
 
 test.each([
+  [
+    'the session server refuses each session, and the web services know none',
+    () => {
+      const refusal = new Refusal('ERROR_BAD_FRAMEWORK_SESSION_IDENTIFIER');
+      company.web.soap('ZukApiFramework', 'restartSessionTimer', () => refusal);
+      return refuseSignIns('login', 'no_login_cookie');
+    },
+  ],
+  ['there is no REST session', () => company.route('/api/rest', (_request, reply) => reply.cut())],
+])('a phone asks ever more seldom while %s', async (_what, fail) => {
+  await logIn();
+  const end = fail();
+  company.web.loseSessions();
+  company.session.pipe?.cut();
+  company.requests.length = 0;
+  await seconds(600);
+  expect(company.requests.length).toBeLessThan(400);
+  end();
+  company.web.soap('ZukApiFramework', 'restartSessionTimer');
+  await seconds(60);
+  expect(news().at(-1)).toBe('ConnectSuccess al again');
+});
+
+test.each([
   ['whoever has logged out', () => root.connectManager.logout()],
   ['a guest', () => root.connectManager.joinConfUsingAccessCode('Guest', { accessCode: company.accessCode })],
 ])('%s is not signed in again after a refusal', async (_name, step) => {

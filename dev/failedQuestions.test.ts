@@ -56,21 +56,26 @@ test.each(
   await begin(model);
   await seconds(300);
   const questions = new Set(model.company.requests.map(questionOf));
-  const troubles: Record<string, string[]> = {};
+  const phones: { question: string; phone: Phone; answerAgain: () => void }[] = [];
   for (const question of questions) {
     const phone = await startPhone();
-    const { company, root, heard } = phone;
+    const { company, heard } = phone;
     await prepare(phone);
     heard.length = 0;
     const handle = company.handle.bind(company);
     company.handle = (request, reply) => (questionOf(request) === question ? fail(reply) : handle(request, reply));
+    phones.push({ question, phone, answerAgain: () => Object.assign(company, { handle }) });
     await begin(phone);
-    await seconds(300);
-    company.handle = handle;
-    await seconds(300);
-    const isFine = root.connectManager.isQadConnected() || heard.some((event) => event.startsWith('ConnectError'));
-    if (!isFine || new Set(heard).size < heard.length) troubles[question] = heard;
   }
-  expect(questions.size).toBeGreaterThan(20);
-  expect(troubles).toEqual({});
+  // One clock drives all phones: they live through these minutes together.
+  await seconds(300);
+  for (const { answerAgain } of phones) answerAgain();
+  await seconds(300);
+  const troubles = phones.flatMap(({ question, phone: { root, heard } }) => {
+    const isRefused = heard.some((event) => event.startsWith('ConnectError'));
+    const isOnce = new Set(heard).size === heard.length;
+    return isOnce && isRefused !== root.connectManager.isQadConnected() ? [] : [[question, ...heard]];
+  });
+  expect(phones.length).toBeGreaterThan(20);
+  expect(troubles).toEqual([]);
 });

@@ -40,7 +40,8 @@ test('the history is asked for once, until it is to be loaded anew or somebody s
 });
 
 test('what waits for the user is counted on request', async () => {
-  const { log } = await signIn(0);
+  const { company, log } = await signIn(2);
+  company.voicemail.leave('al');
   const told: unknown[] = [];
   log.subscribe(undefined, 'onCommunicationsLogMgr_SummaryComplete', (summary) => told.push(summary));
   log.getSummary();

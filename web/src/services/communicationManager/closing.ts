@@ -81,7 +81,10 @@ export class Closing extends ManagerPart<CCommunicationManager> {
     return wasClosing;
   }
 
-  /** A call is to be placed. The user may have given up an earlier one of this request id that was over already: this one comes. */
+  /**
+   * A call is to be placed. The user may have given up an earlier one with the same request id when that was over already: it
+   * mustn't end the new one.
+   */
   expectCall(requestId: string): void {
     if (!this.#expected.has(requestId)) this.endClosing(requestId);
     this.#expected.add(requestId);

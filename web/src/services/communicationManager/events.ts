@@ -129,8 +129,9 @@ interface NamedCallbackWish {
 
 export const EVENTS = {
   /**
-   * The user's audio in a call begins: he calls ("Dialing" or "Calling"), or he talks ("Conversation"). A call that rings for him
-   * has only an invitation until he has answered it.
+   * The user's audio in a call begins: he calls ("Dialing" or "Calling"), or he talks ("Conversation"). It is "Hold" where he has
+   * put the call on hold before the server has told of it. A call that rings for him has only an invitation until he has answered
+   * it.
    */
   onComMg_callMediaOpened: event<[Line & CallMedia & { remotePartyInfo?: ParticipantJson }]>(),
   /**
@@ -200,8 +201,8 @@ export const EVENTS = {
   /** Comes in place of `onComMg_audioMediaInvitation` when the caller offers video. */
   onComMg_videoMediaInvitation: event<[Omit<Invitation, 'gsmId'>]>(),
   /**
-   * The user talks on the phone's softphone. The event comes with every call there. It alone tells that a call has been answered
-   * while the session server can't be reached, and it is the first to tell while that server's news are late.
+   * The user talks on the phone's softphone. The event comes with every call there. While the session server can't be reached it
+   * alone tells that a call with a `callId` has been answered, and while that server's news are late it is the first to tell.
    */
   onComMg_sipSessionConnected: event<[{ callId?: string; mediasStatus: MediasStatus; sipSessionId: string }]>(),
   /**

@@ -26,7 +26,7 @@ export class SessionChannel {
   /** The server has refused the last sign-in, so that there is no pipe to repair. */
   #isRefused = false;
   #isGuest = false;
-  /** How often in a row the server has refused the web services' session. */
+  /** How often in a row the server has refused the web services' sessions. */
   #refusals = 0;
   /** What the server has said of the user since he logged in: nothing yet, or whether he was in and has been refused since. */
   #standing: 'new' | 'in' | 'refused' = 'new';
@@ -85,7 +85,6 @@ export class SessionChannel {
   /** The web services are logged in: the session server follows, where it is in use. */
   loginToQad(): void {
     const { manager, qad, root, library, mode } = this.#connection;
-    this.#refusals = 0;
     root.participantManager.assumeAllUsersWithCompanyMobileHaveGotTheirDialableCompanyMobileFilled();
     if (!mode.qad) {
       this.#connectWithoutServer();
@@ -151,6 +150,7 @@ export class SessionChannel {
   beginAnew(): void {
     clearTimeout(this.#success);
     this.#standing = 'new';
+    this.#refusals = 0;
     this.#isUnkept = false;
   }
 
@@ -277,10 +277,10 @@ export class SessionChannel {
       qad.enter('disconnected');
       this.signIn(manager.loginParams.username, manager.loginParams.password);
     } else if (errorcode === 'no_login_cookie') {
-      // The session with the web services, which signs him in, may be over. They would notice in two minutes.
-      this.#connection.library.zukProtocol.doKeepAliveZUK();
-      this.#tryAgain(this.#refusals < 3 ? RELOGIN_DELAY * 2 ** this.#refusals : reloginDelay());
-      this.#refusals++;
+      // The session with the web services, which signs him in, may be over. They would notice in two minutes. Where a new one
+      // is refused, too, the next regular keep-alive is soon enough.
+      if (this.#refusals === 0) this.#connection.library.zukProtocol.doKeepAliveZUK();
+      this.#tryAgain(delayAfter(this.#refusals++));
     } else {
       const isReconnect = qad.enter('reconnecting');
       qadReloginTimer._setTimeout(() => this.signIn(undefined, undefined, isReconnect), RELOGIN_DELAY);
@@ -353,6 +353,11 @@ export class SessionChannel {
 /** Seconds. A server that comes back isn't asked by everybody at once. */
 function reloginDelay(): number {
   return randomIntFromInterval(30, 50);
+}
+
+/** Seconds until something is tried again that has failed so many times before. */
+export function delayAfter(failures: number): number {
+  return failures < 3 ? RELOGIN_DELAY * 2 ** failures : reloginDelay();
 }
 
 /** The address from its "://" on, without a port. */

@@ -65,7 +65,8 @@ export class UserTables {
     }
     const take = (row?: { data?: unknown }) => {
       const { server, username, loginName } = (row?.data ?? {}) as Owner;
-      this.#owner = { server, username, loginName };
+      // Somebody may have logged in meanwhile.
+      if (!this.#owner.username) this.#owner = { server, username, loginName };
       done(this.#owner);
     };
     this.#library.localStorage.getItem(OWNER_TABLE, OWNER_ROW, take, () => done({}));

@@ -8,6 +8,7 @@ import { CZUKError } from '../errorsHandler';
 import { isBusy, wasConnected } from './channelStates';
 import type { Connection } from './connection';
 import { serverInfo } from './serverInfo';
+import { delayAfter } from './sessionServer';
 
 const HELLO_FAILED = {
   cause: 'ZUK_BREAKDOWN',
@@ -87,8 +88,8 @@ const LISTENERS = [
 export class WebServiceChannel {
   readonly #connection: Connection;
   #isFinding = false;
-  /** The host has heard that there is no REST session, and nobody has been logged in since. */
-  #isRestBreakTold = false;
+  /** How often in a row there was no REST session for somebody who had been logged in. The host hears of the first time. */
+  #restBreaks = 0;
   /** What is done at the end of each stopped session, by the callback that "ZUK.logout" brings. */
   readonly #ends = new WeakMap<() => void, () => void>();
 
@@ -212,7 +213,7 @@ export class WebServiceChannel {
   }
 
   #finishLogin(): void {
-    this.#isRestBreakTold = false;
+    this.#restBreaks = 0;
     if (this.#connection.zuk.enter('loggedin')) this.#connection.sessionServer.loginToQad();
   }
 
@@ -227,10 +228,8 @@ export class WebServiceChannel {
   }
 
   #onRestBreak(): void {
-    this.#connection.restartLocators();
-    if (this.#isRestBreakTold) return;
-    this.#isRestBreakTold = true;
-    this.#connection.send('onConnectionMgr_Disconnect', HELLO_FAILED);
+    this.#connection.restartLocators(delayAfter(this.#restBreaks));
+    if (this.#restBreaks++ === 0) this.#connection.send('onConnectionMgr_Disconnect', HELLO_FAILED);
   }
 
   #onRestLocatorsLoadFailed(): void {

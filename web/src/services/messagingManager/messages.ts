@@ -34,7 +34,7 @@ const ANONYMOUS = 'anonymous';
 
 /** Keeps the list of the user's voice messages, and tells the host what becomes of each. */
 export class VoiceMessages extends ManagerPart<CMessagingManager> {
-  /** By message id: when it was last told, not by a list, what has become of the message. An older list knows less. */
+  /** By message id: when the server last told of the message, but for lists. A list that was asked for earlier knows less. */
   readonly #pushed = new Map<string, number>();
   /** When the newest list was asked for that the known messages have been compared with. */
   #latest = 0;
@@ -89,7 +89,8 @@ export class VoiceMessages extends ManagerPart<CMessagingManager> {
         manager.announce(isLoading ? 'onMessagingMgr_loadComplete' : 'onMessagingMgr_refreshComplete', [counters]);
       const messages = error ? [] : this.#decode(items);
       if (!messages.length) {
-        // That all known messages have gone is believed only if both counts are 0, and if nothing else has told it.
+        // An empty list means that all messages have gone only if both counts are 0. After the connection's own list that is news
+        // only where the server doesn't tell of each message that goes.
         const isNews = isLoading || !manager.tellsOfEachMessage;
         if (isNews && !error && totalVoice === '0' && newVoice === '0') this.#compare([], asked, requestId);
         complete();

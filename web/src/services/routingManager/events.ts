@@ -25,8 +25,8 @@ interface SavedProfile {
  * `onRoutingMgr_ErrorOccurred` follows with the same reason in the form of all managers, and the request id. It comes alone
  * for what is refused here, such as `setRoutes` without a connection.
  *
- * For a PYX user a `setRoutes` that changes nothing is answered by `onRoutingMgr_StateChanged`, and a change of his profiles by
- * nothing: he can't make any.
+ * For a PYX user a `setRoutes` that changes nothing is answered by `onRoutingMgr_StateChanged`. Changing or applying a profile
+ * does nothing for him, and nothing answers it.
  */
 export const EVENTS = {
   /** Answers `getRoutingState`, whose success is told by `onRoutingMgr_StateChanged`. */

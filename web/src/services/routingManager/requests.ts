@@ -25,7 +25,7 @@ export function routingRequests(manager: CRoutingManager) {
     does: (...args: A) => void,
     called: string | true = true,
   ) => ({ names, called, makesRequestId: true, logged: true, does }) as const;
-  /** A change of profiles. PYX users can't make any here. When it fails here, `called` names it in the error record. */
+  /** Changes or applies profiles, which a PYX user can't do here. When it fails here, `called` names it in the error record. */
   const profileRow = <A extends unknown[]>(called: string, names: readonly string[], does: (...args: A) => void) => {
     const unlessPyx = (...args: A): void => {
       if (!manager.isPyxUser) does(...args);

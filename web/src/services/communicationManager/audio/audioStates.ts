@@ -215,8 +215,8 @@ function showCallPlacedElsewhere(context: CConversationContext, calledId: string
 
 /**
  * What the host shows of a call that was dialled on the softphone, and answered there before the server has told that it
- * rings. Whoever is transferred, or taken into a conference, goes on in the same session while the next phone rings: that is
- * news.
+ * rings. Whoever is transferred, or taken into a conference, stays in the same session while the next phone rings, and the host
+ * has to show that.
  */
 function answeredState({ manager, SIPSessionId, conversation, previousCallId }: CConversationContext) {
   const record = manager.getSipContext(SIPSessionId);

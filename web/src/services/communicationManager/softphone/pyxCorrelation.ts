@@ -45,7 +45,7 @@ interface Party {
  * session id, and keeps the softphone's own beside it. Or the softphone is the main device itself.
  */
 export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
-  /** The sessions of which the server knows that he has answered: it had told late, but has told all anew since. */
+  /** Sessions in which he had answered when the server last told of all calls anew: what it tells of them isn't late any more. */
   readonly #known = new WeakSet<Session>();
 
   override start(): void {

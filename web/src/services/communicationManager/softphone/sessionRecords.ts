@@ -111,8 +111,8 @@ export function isOver(call: CConversationContext): boolean {
 }
 
 /**
- * What the host is shown of a call of which the server tells that the user talks: he may have put it on hold since, and only
- * the softphone have told of that.
+ * What the host is shown when the server tells that the user talks in a call: he may have put it on hold since, which only the
+ * softphone has told.
  */
 export function talkingState({ MDWCallState }: CConversationContext): 'Conversation' | 'Hold' {
   return MDWCallState === 'Hold' ? 'Hold' : 'Conversation';
