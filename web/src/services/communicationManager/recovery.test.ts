@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Reply } from '../../../../dev/server';
+import type { Conversation } from '../../../../dev/server/conversations';
 import { type Command, line } from '../../../../dev/server/sessionServer';
 import { PRIVATE, Refusal } from '../../../../dev/server/webServices';
 import { startCalling } from '../../../../dev/testing/calling';
@@ -295,6 +296,26 @@ test.each<[string, (phone: SignedIn, ring: () => Promise<void>, hangUp: () => vo
   const told = await live(phone, ring, () => phone.manager.releaseCall(callId));
   expect(told.slice(0, told.indexOf('back'))).toContain('closeInvitation');
   expect(told).not.toContain('closeCommunication');
+});
+
+test('a call that he answers during a break, and that ends in it, has ended for his host though the messages stay', async () => {
+  const phone = await startCalling();
+  const { company, manager } = phone;
+  const callId = await phone.callFrom('bo');
+  const conversation = company.conversations.all.get(callId) as Conversation;
+  company.conversations.change(() => {
+    for (const userid of [AL, BO]) {
+      company.conversations.addLeg(conversation, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
+    }
+  });
+  await seconds(1);
+  const told = await breakOff(phone, async () => {
+    manager.takeCall({ callId });
+    await seconds(3);
+    company.calls.act('bo', 'dropMe');
+  });
+  expect(told).toContain('sipSessionConnected');
+  expect(told.slice(told.indexOf('back'))).toContain('updateCallMediaState Idle');
 });
 
 test('whoever logs out during a call sees its end at once, and is left alone when he is back in it at his desk phone', async () => {

@@ -35,6 +35,7 @@ export function endAudio(context: CConversationContext, from: AudioState, keepsM
     logger.warn(manager.logCategory, `The call ${id} has ended before the user was told of it`);
   } else tellEnd(context, from === 'IncomingRing');
   context.callMediaAlreadyOpened = false;
+  context.isShownTalking = false;
   forgetTold(context);
   if (!keepsMessages) closeUnusedMessages(context, BEFORE_MESSAGES);
   if (!mediasStatus.im) {
@@ -73,7 +74,7 @@ export function forgetCall(call: CCall): void {
 }
 
 function tellEnd(context: CConversationContext, wasRinging: boolean): void {
-  const { id, manager, mediasStatus, MDWCallState } = context;
+  const { id, manager, mediasStatus, MDWCallState, isShownTalking } = context;
   if (!wasRinging) updateJoinedCalls(context);
   mediasStatus.audio = false;
   mediasStatus.video = false;
@@ -92,7 +93,7 @@ function tellEnd(context: CConversationContext, wasRinging: boolean): void {
   if (wasRinging) {
     manager.closeCallToastNotification(id);
     // The host hears of the end only if it knows that he has answered, which he may have done while the server couldn't tell.
-    if (MDWCallState === 'Idle') return;
+    if (MDWCallState === 'Idle' && !isShownTalking) return;
   }
   tellUnlinked(context);
   manager.sendOnUpdateCommunication(id, 'Idle');

@@ -77,6 +77,7 @@ function tellMedia(call: CConversationContext, event: SessionEvent, record: CLoc
   call.announceMedia('', { localSipUsed: true });
   if (record.videoRequestedByUI) settleVideoCall(call, record);
   manager.announce('onComMg_sipSessionConnected', [{ callId, mediasStatus: { ...mediasStatus }, sipSessionId }]);
+  call.isShownTalking = true;
   if (!videoActivated) {
     followRequest(manager, call, event);
     return;
