@@ -154,3 +154,27 @@ test('people and numbers are called into a conversation, and the user with them'
   const opened = events().find(([name]) => name === 'onComMg_callMediaOpened');
   expect(opened?.[1]).toMatchObject({ callState: 'Dialing', remotePartyInfo: { userid: 'bo@example.com' } });
 });
+
+test('whoever answers a caller who hangs up in that moment is shown in no conversation, though they write to each other', async () => {
+  const phone = await startCalling();
+  const { company, manager, events } = phone;
+  const callId = await phone.callFrom('bo');
+  company.conversations.change(() => {
+    const [conversation] = company.conversations.all.values();
+    for (const userid of ['al@example.com', 'bo@example.com']) {
+      if (conversation) {
+        company.conversations.addLeg(conversation, { type: 'im', userid, creator: userid, state: 'ACTIVE' });
+      }
+    }
+  });
+  await seconds(1);
+  events();
+  manager.takeCall({ callId });
+  company.calls.act('bo', 'dropMe');
+  await seconds(1);
+  const steps = events().filter(([name]) => /sipSessionConnected|updateCallMediaState/.test(name));
+  expect(steps).toMatchObject([
+    ['onComMg_sipSessionConnected', { callId }],
+    ['onComMg_updateCallMediaState', { callId, callState: 'Idle' }],
+  ]);
+});

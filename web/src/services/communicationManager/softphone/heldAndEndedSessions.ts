@@ -92,9 +92,8 @@ function endLink(call: CConversationContext, { SIPSessionId, state }: CLocalSIPC
   // The audio may just have ended above.
   if (audioFsm.current !== 'Idle') return;
   if (conversation && !hasLeg() && (mediasStatus.audio || mediasStatus.video)) {
-    Object.assign(mediasStatus, NO_MEDIA);
     forgetTold(call);
-    call.announceMedia('', { localSipUsed: false });
+    tellNoMedia(call);
   }
   if (state === 'SIP_incoming') manager.closeCallToastNotification(id, SIPSessionId);
 }
@@ -113,9 +112,16 @@ function tellOtherSession(call: CConversationContext): void {
   const { id, manager, audioFsm, mediasStatus, MDWCallState } = call;
   if (!mediasStatus.audio && !mediasStatus.video) return;
   if (audioFsm.current === 'Idle') {
-    Object.assign(mediasStatus, NO_MEDIA);
-    call.announceMedia('', { localSipUsed: false });
+    tellNoMedia(call);
   } else if (!call.SIPSessionId) manager.sendOnUpdateCommunication(id, MDWCallState);
+}
+
+/** The softphone has told that he talks when the server had ended the call already: he answered as the other party hung up. */
+function tellNoMedia(call: CConversationContext): void {
+  Object.assign(call.mediasStatus, NO_MEDIA);
+  call.announceMedia('', { localSipUsed: false });
+  if (call.isShownTalking) call.manager.sendOnUpdateCommunication(call.id, 'Idle');
+  call.isShownTalking = false;
 }
 
 /** The session has ended, and no server call uses it. */
