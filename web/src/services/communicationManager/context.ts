@@ -67,7 +67,7 @@ export class CConversationContext extends CUnsubscribeAll {
   previousCapabilitiesIntoMediaInvitation: Partial<InvitationCapabilities> = {};
   /** The softphone rings no longer for the call, and the host has closed the notice. The server may tell of the end only later. */
   hasFallenSilent = false;
-  /** The host has heard from the softphone that he talks. */
+  /** The host has heard from the softphone that he talks, and of no `MDWCallState` since. */
   isShownTalking = false;
   readonly mediasStatus: Required<MediasStatus> = {
     audio: false,

@@ -298,25 +298,36 @@ test.each<[string, (phone: SignedIn, ring: () => Promise<void>, hangUp: () => vo
   expect(told).not.toContain('closeCommunication');
 });
 
-test('a call that he answers during a break, and that ends in it, has ended for his host though the messages stay', async () => {
-  const phone = await startCalling();
-  const { company, manager } = phone;
-  const callId = await phone.callFrom('bo');
-  const conversation = company.conversations.all.get(callId) as Conversation;
-  company.conversations.change(() => {
-    for (const userid of [AL, BO]) {
-      company.conversations.addLeg(conversation, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
-    }
-  });
-  await seconds(1);
-  const told = await breakOff(phone, async () => {
-    manager.takeCall({ callId });
-    await seconds(3);
-    company.calls.act('bo', 'dropMe');
-  });
-  expect(told).toContain('sipSessionConnected');
-  expect(told.slice(told.indexOf('back'))).toContain('updateCallMediaState Idle');
-});
+// What he has hung up himself is ended once more at the next connection, and told then, too.
+test.each([
+  ['the caller', 1],
+  ['he', 2],
+])(
+  'a call that he answers during a break has ended for his host when %s hangs up in it, though the messages stay',
+  async (who, times) => {
+    const phone = await startCalling();
+    const { company, manager } = phone;
+    const callId = await phone.callFrom('bo');
+    const conversation = company.conversations.all.get(callId) as Conversation;
+    company.conversations.change(() => {
+      for (const userid of [AL, BO]) {
+        company.conversations.addLeg(conversation, { type: 'im', userid, creator: BO, state: 'ACTIVE' });
+      }
+    });
+    await seconds(1);
+    const told = await breakOff(phone, async () => {
+      manager.takeCall({ callId });
+      await seconds(3);
+      if (who === 'he') manager.releaseCall(callId);
+      company.calls.act('bo', 'dropMe');
+    });
+    const ends = Array(times).fill('updateCallMediaState Idle');
+    expect(told.filter((text) => /sipSessionConnected|updateCall/.test(text))).toEqual([
+      'sipSessionConnected',
+      ...ends,
+    ]);
+  },
+);
 
 test('whoever logs out during a call sees its end at once, and is left alone when he is back in it at his desk phone', async () => {
   const { phone, callId, act } = await startTalking();

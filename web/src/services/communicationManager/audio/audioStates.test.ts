@@ -214,6 +214,22 @@ test('who is sent on hears that it rings there', async () => {
   expect(await told(() => company.calls.act('bo', 'answer'))).toEqual(['Conversation']);
 });
 
+test('who is taken into a conference with a call that he has dialled on his softphone hears that it rings there', async () => {
+  const { manager, company, events } = await startCalling();
+  manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'r1');
+  for (const action of ['', 'answer', 'hold']) {
+    company.calls.act('bo', action);
+    await seconds(1);
+  }
+  company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5002' });
+  await seconds(1);
+  events();
+  company.calls.act('bo', 'merge');
+  await seconds(1);
+  const states = events().flatMap(([, info]) => (info as { callState?: string }).callState ?? []);
+  expect(states.slice(0, 2)).toEqual(['Idle', 'Calling']);
+});
+
 test('who is sent on in a call that he has dialled on his softphone hears that it rings there', async () => {
   const { manager, company, softphone, events } = await startCalling();
   manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'r1');

@@ -167,6 +167,7 @@ function settleDeviceInUse(context: CConversationContext, callState: CallState):
 /** Notes what the host is about to hear of the user's audio, and gives it. */
 function takeState(context: CConversationContext, callState: CallState, deviceUsed: string | undefined) {
   context.MDWCallState = callState;
+  context.isShownTalking = false;
   context.connectedDevice = deviceUsed;
   const [localSipUsed, localGSMUsed] = [carriedByPhone(context), !!context.gsmId];
   return { callState, deviceUsed, localSipUsed, localGSMUsed, ...noteOrigin(context) };

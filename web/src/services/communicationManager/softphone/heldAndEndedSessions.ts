@@ -121,7 +121,6 @@ function tellNoMedia(call: CConversationContext): void {
   Object.assign(call.mediasStatus, NO_MEDIA);
   call.announceMedia('', { localSipUsed: false });
   if (call.isShownTalking) call.manager.sendOnUpdateCommunication(call.id, 'Idle');
-  call.isShownTalking = false;
 }
 
 /** The session has ended, and no server call uses it. */
