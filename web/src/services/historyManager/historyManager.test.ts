@@ -674,16 +674,23 @@ test('a favourite keeps his number, and takes nothing from whoever has it now', 
   expect([before?.phoneNumber, bo()]).toEqual(['5001', before]);
 });
 
+/** The server tells of a missed call from the desk phone 5001, and whose call it was. Gives what the host hears. */
+function callFromDesk(al: Awaited<ReturnType<typeof start>>, id: number, login: 'bo' | 'cy') {
+  const name = { bo: 'Ek', cy: 'Oz' }[login];
+  const party = {
+    id: { loginName: login, phoneNumber: '5001' },
+    displayName: name,
+    lastName: name,
+    type: { main: 'USER' },
+  };
+  return hear(al, () => record(al, id, [party], { beginDate: `2026-03-02T08:0${id}:00Z` }));
+}
+
 test('a call is shown as that of whoever has made it, whoever has got his desk since', async () => {
   const al = await start();
   const { company } = al;
   await hear(al);
-  const names = { bo: 'Ek', cy: 'Oz' };
-  const call = (id: number, login: keyof typeof names) => {
-    const details = { displayName: names[login], lastName: names[login], type: { main: 'USER' } };
-    const times = { beginDate: `2026-03-02T08:0${id}:00Z` };
-    return hear(al, () => record(al, id, [{ id: { loginName: login, phoneNumber: '5001' }, ...details }], times));
-  };
+  const call = (id: number, login: 'bo' | 'cy') => callFromDesk(al, id, login);
   expect(await call(1, 'bo')).toEqual(['newItem 1 missed Ek']);
   company.people.hire('bo', { officePhone: '5007' });
   company.people.hire('cy', { officePhone: '5001' });
@@ -716,12 +723,7 @@ test.each([
   const { participantManager } = al.root;
   for (const login of ['cy', 'bo']) participantManager.party(`${login}@example.com`);
   await hear(al);
-  const names = { bo: 'Ek', cy: 'Oz' };
-  const call = (recordId: number, login: keyof typeof names) => {
-    const details = { displayName: names[login], lastName: names[login], type: { main: 'USER' } };
-    const times = { beginDate: `2026-03-02T08:0${recordId}:00Z` };
-    return hear(al, () => record(al, recordId, [{ id: { loginName: login, phoneNumber: '5001' }, ...details }], times));
-  };
+  const call = (id: number, login: 'bo' | 'cy') => callFromDesk(al, id, login);
   for (const id of [1, 3]) {
     expect(await call(id, 'cy')).toEqual([`newItem ${id} missed Oz`]);
     expect(await call(id + 1, 'bo')).toEqual([`newItem ${id + 1} missed Ek`]);
