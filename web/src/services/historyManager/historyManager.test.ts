@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { Company } from '../../../../dev/server/company';
 import { Refusal } from '../../../../dev/server/webServices';
+import { startCalling } from '../../../../dev/testing/calling';
 import { logIn, type SignedIn, type StartOptions, seconds, startSignedIn } from '../../../../dev/testing/middleware';
 import type { CCoreLibrary } from '../../infrastructure/library';
 import { CIM } from '../../infrastructure/model/im';
@@ -674,11 +675,11 @@ test('a favourite keeps his number, and takes nothing from whoever has it now', 
   expect([before?.phoneNumber, bo()]).toEqual(['5001', before]);
 });
 
-/** The server tells of a missed call from the desk phone 5001, and whose call it was. Gives what the host hears. */
-function callFromDesk(al: Awaited<ReturnType<typeof start>>, id: number, login: 'bo' | 'cy') {
+/** The server tells of a missed call from the desk phone 5001, or another one, and whose call it was. Gives what the host hears. */
+function callFromDesk(al: SignedIn, id: number, login: 'bo' | 'cy', phoneNumber = '5001') {
   const name = { bo: 'Ek', cy: 'Oz' }[login];
   const party = {
-    id: { loginName: login, phoneNumber: '5001' },
+    id: { loginName: login, phoneNumber },
     displayName: name,
     lastName: name,
     type: { main: 'USER' },
@@ -696,8 +697,29 @@ test('a call is shown as that of whoever has made it, whoever has got his desk s
   company.people.hire('cy', { officePhone: '5001' });
   for (const login of ['bo', 'cy']) al.root.participantManager.getZUKParticipant(`${login}@example.com`, 'userid');
   expect(await call(2, 'cy')).toEqual(['newItem 2 missed Oz']);
-  // The server tells of the first call anew.
+  // The server tells of the first call anew, and once more when he has called from his private mobile.
   expect(await call(1, 'bo')).toEqual(['newItem 1 missed Ek']);
+  for (const id of [3, 4]) await callFromDesk(al, id, 'bo', '+49301');
+  expect(await call(1, 'bo')).toEqual(['newItem 1 missed Ek']);
+});
+
+test.each([
+  ['at his desk, who has called from his private mobile before', '5001', ['+49301', '+49301', '5001']],
+  ['at his desk, who had another one before', '5001', ['5044', '5044', '5001']],
+  ['on his mobile, who has written and has no desk phone', '', ['+49301']],
+])('a tap on a missed call reaches a colleague %s', async (_who, officePhone, numbers) => {
+  const company = new Company();
+  company.people.hire('bo', { officePhone });
+  const al = await startCalling({ company }, 'historyManager');
+  if (!officePhone) al.root.participantManager.party('bo@example.com');
+  await hear(al);
+  let participant: HistoryItemJson['participants'][0] | undefined;
+  al.onEvent(({ name, data: [item] }) => {
+    if (name === 'onHistoryMgr_newItem') [participant] = (item as HistoryItemJson).participants;
+  });
+  for (const [id, number] of numbers.entries()) await callFromDesk(al, id + 1, 'bo', number);
+  const callBack = () => al.manager.createAudioCall({ target: 'PART_MAIN_PHONE', participant }, 'r');
+  expect(await al.told(callBack)).toEqual([`softphone MakeAudioCall sip:${numbers.at(-1)} r`]);
 });
 
 test('a colleague stays one, and at his desk, when he calls from his mobile', async () => {

@@ -61,6 +61,17 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     return colleague?.type === 'USER' ? colleague : undefined;
   }
 
+  /**
+   * Whom a record names. Where the login's colleague is only known by a number from which he has called, or without one, it is
+   * whoever has the record's number, unless that is another colleague's now.
+   */
+  #partyOf(number: string | undefined, login: string | undefined): CParticipant | undefined {
+    const colleague = this.#colleagueOf(login);
+    if (colleague?.phoneNumber && colleague.phoneNumber !== colleague.userid) return colleague;
+    const holder = this.manager.root.participantManager.party(number, loginText(login));
+    return colleague && holder?.login && !isSameId(holder.login, login) ? colleague : holder;
+  }
+
   /** The same, where he is known with this number. Others may share his desk phone. */
   #colleagueAt(phoneNumber: string | undefined, login: string | undefined): CParticipant | undefined {
     const colleague = this.#colleagueOf(login);
@@ -109,7 +120,6 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     (item: CHistoryItem, record: ComLogRecord): void => {
       const { id, acknowledged, answered, outgoing, reason, initialCalled, remoteParties } = record;
       const { participantWhoFinallyAnswered: answering } = record;
-      const { participantManager } = this.manager.root;
       this.learnHolders([record]);
       const [begin, end] = [readTime(record.beginDate), readTime(record.endDate)];
       item.id = id ?? '';
@@ -118,10 +128,8 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
       Object.assign(item, { acknowledged, answered, outgoing });
       // "PICKUP" says nothing where the record doesn't tell whom the caller wanted.
       if (reason && (reason !== 'PICKUP' || initialCalled)) item.reason = reason;
-      const partyOf = (phoneNumber?: string, login?: string) =>
-        this.#colleagueOf(login) ?? participantManager.party(phoneNumber, loginText(login));
-      item.initialCalled = partyOf(initialCalled?.id?.phoneNumber, initialCalled?.id?.loginName);
-      item.participantWhoFinallyAnswered = partyOf(answering?.phoneNumber, answering?.login);
+      item.initialCalled = this.#partyOf(initialCalled?.id?.phoneNumber, initialCalled?.id?.loginName);
+      item.participantWhoFinallyAnswered = this.#partyOf(answering?.phoneNumber, answering?.login);
       item.isMissed = [acknowledged, outgoing, answered].every((flag) => flag === 'false');
       item.participants = remoteParties.flatMap((party) => this.#participantOf(party, id) ?? []);
       if (remoteParties.length) this.#makeMeeting(item, record);
@@ -164,7 +172,7 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     const isAway = known?.type === 'USER' && known.phoneNumber !== number;
     if (isHolder && !isAway) this.#complete(known ?? this.#newParty(number, info), info, recordId);
     // The number may lead to another participant now.
-    return this.#colleagueOf(info.login) ?? participantManager.getParticipant({ phoneNumber: number });
+    return this.#partyOf(number, info.login);
   }
 
   #describe(party: RemoteParty, phoneNumber: string): ParticipantInfo {
