@@ -245,6 +245,22 @@ test("a colleague who shares a favourite's desk phone stays known when that one'
   expect(people.getInfoParticipant(BO)).toMatchObject({ isFavourite: true, presence: 'busy' });
 });
 
+test('a colleague whose former desk a favourite has got is looked for anew', async () => {
+  const { company } = al;
+  const CY = 'cy@example.com';
+  people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });
+  people.party(CY);
+  await seconds(1);
+  company.people.hire('cy', { officePhone: '5009' });
+  company.people.hire('bo', { officePhone: '5002' });
+  company.session.pushTo('al', 'UpdateBuddyData', BO, 'wuz', 'officePhone=5002');
+  await seconds(1);
+  people.party(CY);
+  await seconds(1);
+  expect([CY, '5002'].map((text) => people.party(text)?.phoneNumber)).toEqual(['5009', '5002']);
+  expect(people.party('5002')?.userid).toBe(BO);
+});
+
 test.each([
   ['a favourite and a colleague', ['bo']],
   ['two favourites', ['bo', 'cy']],

@@ -276,9 +276,10 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     const { manager } = this;
     const favourite = participantOf(buddy, occasion);
     const { type, phoneNumber } = favourite;
+    const { canonicalNumber: former = phoneNumber } = buddy;
     // A colleague's desk number is the same in each form. It is empty when he has given it up.
     if (type === 'USER') {
-      manager.settleAliases(favourite, buddy.canonicalNumber);
+      manager.settleAliases(favourite, former);
       for (const record of [buddy, favourite]) {
         record.canonicalNumber = phoneNumber;
         record.dialableNumber = phoneNumber;
@@ -286,7 +287,9 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     }
     if (phoneNumber && type === 'FEDERATED_USER') manager.library.buddies.usersByOfficePhone[phoneNumber] = buddy;
     manager.updateIMCapabilities(favourite);
-    manager.forgetRecordOf(favourite);
+    // Whoever had his new number before may have another one now.
+    if (former !== phoneNumber) manager.removeLocalInformation(favourite);
+    else manager.forgetRecordOf(favourite);
     return favourite;
   }
 
