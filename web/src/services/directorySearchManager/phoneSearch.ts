@@ -87,8 +87,9 @@ export class PhoneSearch extends ManagerPart<CDirectorySearchManager> {
   #ask(search: keyof typeof FIELDS, value: string, step: (contacts: unknown[] | undefined) => void): void {
     const { manager } = this;
     const { participantManager } = manager.root;
-    // The host also finds longer numbers that contain the digits of an internal one.
-    const isInternal = participantManager.isPhoneNumber(value) && participantManager.isKVPhoneNumber(value);
+    // The host also finds longer numbers that contain the digits of an extension. Others may stand there with "+" or "00".
+    const isShort = participantManager.isPhoneNumber(value) && value.replace(/\D/g, '').length < 7;
+    const isExtension = isShort && participantManager.isKVPhoneNumber(value);
     let isAnswered = false;
     const answer: HostAnswer = manager.handler(
       search,
@@ -99,7 +100,7 @@ export class PhoneSearch extends ManagerPart<CDirectorySearchManager> {
           const reason = JSON.stringify(failure);
           logger.error(this.logCategory, `The address book can't be searched for ${value} : ${reason}`);
           step(undefined);
-        } else step(contactsOf(result).filter((contact) => !isInternal || hasNumber(contact, value)));
+        } else step(contactsOf(result).filter((contact) => !isExtension || hasNumber(contact, value)));
       },
       { report: 'event' },
     );

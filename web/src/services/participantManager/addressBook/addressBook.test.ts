@@ -98,6 +98,11 @@ test('a short number finds whoever has just that number, and two colleagues may 
   ]);
 });
 
+test('a long number of the company finds its contact, however the address book writes it', async () => {
+  const { meet } = await startWith(contact('1', 'Ann', { mobile: '+49 89 1709009' }));
+  expect(await meet('891709009')).toMatchObject({ firstName: 'Ann' });
+});
+
 test('whoever is known by two numbers is one party: the favourite, or the one known first', async () => {
   const { people, meet, keysChanged } = await startWith(zoe);
   await meet(HOME);
