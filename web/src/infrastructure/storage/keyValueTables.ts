@@ -102,7 +102,8 @@ export class KeyValueTables implements Tables {
 function readTable(text: string | undefined): Rows {
   try {
     const rows: unknown = JSON.parse(text ?? '{}');
-    return isRecord(rows) ? (rows as Rows) : {};
+    if (!isRecord(rows)) return {};
+    return Object.fromEntries(Object.entries(rows as Rows).filter(([, row]) => isRecord(row)));
   } catch {
     return {};
   }

@@ -143,6 +143,16 @@ test('a process killed within a transaction leaves no lock that lasts, and nothi
   expect(readdirSync(options.folder)).toEqual(['QORStorage.sqlite']);
 });
 
+test('a stored row that is null is left out', async () => {
+  const platform = startPlatform({ sql: false });
+  vi.spyOn(platform, 'keyValueStore').mockReturnValue({
+    read: (_key, done) => done('{"1":null,"2":{"id":"2"}}'),
+    write() {},
+    remove() {},
+  });
+  expect(await all(new CStorage(), 't')).toEqual({ '2': { id: '2' } });
+});
+
 test('a table that does not fit is reported in the log', async () => {
   vi.useFakeTimers();
   const { host, platform } = await startLog({ sql: false });
