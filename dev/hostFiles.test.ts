@@ -36,6 +36,8 @@ test('each country has its dialing rules, with a blank where there is none', () 
     'FR=33:00:EFG:0IG:0IG:France:P',
     'AS=684:1:EFG: :G:American Samoa:P',
     "CI=225:00:EFG: :G:C\u00f4te d'Ivoire:P",
+    'MY=60:00:EFG:0FG:G:Malaysia:P',
+    'IS=354:00:EFG: :G:Iceland:P',
   ]) {
     expect(rules).toContain(rule);
   }

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { getHeapSnapshot, setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import type { Modules } from '../fresh';
@@ -99,7 +100,9 @@ class Heap {
   /** Reads the memory as it is. The engine first drops what nobody holds. */
   static async read(...options: [from?: string, others?: readonly string[]]): Promise<Heap> {
     const pieces: Buffer[] = [];
-    for await (const piece of getHeapSnapshot()) pieces.push(piece);
+    // Not by `for await`: in Node.js before 20.19.5 and 22.18 that never ends here.
+    const snapshot = getHeapSnapshot().on('data', (piece) => pieces.push(piece));
+    await once(snapshot, 'end');
     return new Heap(JSON.parse(Buffer.concat(pieces).toString()) as Snapshot, ...options);
   }
 

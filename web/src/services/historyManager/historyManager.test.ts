@@ -758,3 +758,18 @@ test.each([
     { login: 'bo', lastName: 'Ek' },
   ]);
 });
+
+test('a call that was passed on names whom it was for and who took it, though they have swapped desks since', async () => {
+  const company = new Company();
+  company.people.hire('bo', { officePhone: '5007' });
+  company.people.hire('cy', { officePhone: '5001' });
+  const al = await start({ company });
+  for (const login of ['bo', 'cy']) al.root.participantManager.party(`${login}@example.com`);
+  await hear(al);
+  const initialCalled = { id: { loginName: 'bo', phoneNumber: '5001' } };
+  const taker = { id: { loginName: 'cy', phoneNumber: '5007' }, initialCalled, role: 'CALLEE' };
+  record(al, 7, [{ id: { phoneNumber: '+49301' }, role: 'CALLER' }, taker]);
+  await seconds(3);
+  const [, item] = al.events().find(([name]) => name === 'onHistoryMgr_newItem') ?? [];
+  expect(item).toMatchObject({ initialCalled: { login: 'bo' }, participantWhoFinallyAnswered: { login: 'cy' } });
+});

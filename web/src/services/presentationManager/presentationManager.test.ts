@@ -192,6 +192,24 @@ test('the owner of a conference who has left it is shown what goes on when he co
   expect(changed).not.toHaveProperty('currentPageUrl');
 });
 
+test('the owner of a meeting who joins it with audio, closes its messages and opens them again sees what is shown', async () => {
+  const { al, change, legs, page } = await startMeeting();
+  const communications = al.root.communicationManager as CCommunicationManager;
+  // Somebody else goes on leading: the presentation stays.
+  await change(() => {
+    legs.bo.isLeader = true;
+  });
+  al.manager.startPresentation(page);
+  for (const step of ['joinMeetingWithAudio', 'closeIMSession'] as const) {
+    communications[step]('c1', 'r1');
+    await seconds(1);
+  }
+  expect(al.told()).toMatchObject([['presentationStarted', {}]]);
+  communications.openIMSessionMultipleUsers([], 'c1', 'r2');
+  await seconds(1);
+  expect(al.told()).toMatchObject([['presentationStarted', {}]]);
+});
+
 test('everybody sees what is drawn, whatever else somebody sends', async () => {
   const { company, al, bo, page, asked } = await startMeeting();
   al.manager.startPresentation(page);
