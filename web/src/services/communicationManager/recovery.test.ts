@@ -412,6 +412,23 @@ test('whoever holds his call before the exchange has said which ones live keeps 
   expect(company.requests.slice(before).filter(isQuestion)).toHaveLength(2);
 });
 
+test('a call that has ended during a break goes, though he speaks in another one and the exchange is slow', async () => {
+  const phone = await startCalling();
+  const { company, manager, talkTo } = phone;
+  const [ended, callId] = [await talkTo('bo', 'desk1'), await talkTo('cy')];
+  const legId = manager.myAudio(callId)?.id ?? '';
+  let isSpeaking = false;
+  const speak = () => {
+    isSpeaking = !isSpeaking;
+    const pairs = [`userid=${AL}`, `isactive=${isSpeaking}`];
+    company.session.push('UpdateCallLeg', callId, `party-${AL}`, legId, 'audio', ...pairs);
+  };
+  setInterval(speak, 1000);
+  company.delayAnswers(3, ({ body }) => body.includes('getTelephonicState'));
+  await breakOff(phone, () => company.calls.act('bo', 'dropMe'));
+  expect([ended, callId].map((id) => id in manager.conversationContexts)).toEqual([false, true]);
+});
+
 /** Somebody and "bo" write to each other. */
 function beginWriting({ company: { conversations } }: Middleware, writer: string, callId = 'c1'): void {
   conversations.change(() => {
