@@ -332,10 +332,13 @@ test.each([
 test('whoever logs out during a call sees its end at once, and is left alone when he is back in it at his desk phone', async () => {
   const { phone, callId, act } = await startTalking();
   const { root, company } = phone;
+  await seconds(1);
   heard(phone);
   root.connectManager.logout();
   await seconds(10);
   expect(heard(phone)).toContain('updateCallMediaState Idle');
+  // Somebody has written there.
+  expect(company.conversations.all.get(callId)?.legOf(AL, 'im')).toMatchObject({ state: 'ACTIVE' });
   await act('bo', 'addParticipant', { callee: '5000' });
   await act('al', 'answer', { deviceId: 'desk1' });
   await logIn(root);
@@ -343,12 +346,16 @@ test('whoever logs out during a call sees its end at once, and is left alone whe
   expect(company.conversations.all.get(callId)?.legOf(AL, 'audio')).toMatchObject({ state: 'ACTIVE' });
 });
 
-test('a call at his desk phone goes on when he logs out', async () => {
-  const { talkTo, manager, root } = await startCalling();
-  const [callId] = [await talkTo('bo', 'desk1'), await talkTo('cy')];
+test('a call at his desk phone goes on when he logs out, and one on his phone ends with its unused messages', async () => {
+  const { talkTo, manager, root, company } = await startCalling();
+  const callIds = [await talkTo('bo', 'desk1'), await talkTo('cy')];
+  for (const callId of callIds) manager.openIMSessionMultipleUsers([BO], callId);
+  await seconds(1);
   root.connectManager.logout();
   await seconds(10);
-  expect(Object.keys(manager.conversationContexts)).toEqual([callId]);
+  expect(Object.keys(manager.conversationContexts)).toEqual(callIds.slice(0, 1));
+  const isWriting = (callId: string) => !!company.conversations.all.get(callId)?.legOf(AL, 'im');
+  expect(callIds.map(isWriting)).toEqual([true, false]);
 });
 
 test('whoever hangs up during a break is asked when he is called again in it, also under remote call control', async () => {
@@ -410,6 +417,23 @@ test('whoever holds his call before the exchange has said which ones live keeps 
   const states = events().flatMap(([, info]) => (info as { callState?: string }).callState ?? []);
   expect(new Set(states)).toEqual(new Set(['Hold']));
   expect(company.requests.slice(before).filter(isQuestion)).toHaveLength(2);
+});
+
+test('a call that has ended during a break goes, though he speaks in another one and the exchange is slow', async () => {
+  const phone = await startCalling();
+  const { company, manager, talkTo } = phone;
+  const [ended, callId] = [await talkTo('bo', 'desk1'), await talkTo('cy')];
+  const legId = manager.myAudio(callId)?.id ?? '';
+  let isSpeaking = false;
+  const speak = () => {
+    isSpeaking = !isSpeaking;
+    const pairs = [`userid=${AL}`, `isactive=${isSpeaking}`];
+    company.session.push('UpdateCallLeg', callId, `party-${AL}`, legId, 'audio', ...pairs);
+  };
+  setInterval(speak, 1000);
+  company.delayAnswers(3, ({ body }) => body.includes('getTelephonicState'));
+  await breakOff(phone, () => company.calls.act('bo', 'dropMe'));
+  expect([ended, callId].map((id) => id in manager.conversationContexts)).toEqual([false, true]);
 });
 
 /** Somebody and "bo" write to each other. */

@@ -34,7 +34,7 @@ interface LivingCall {
 export class Recovery extends ManagerPart<CCommunicationManager> {
   /** Begins anew with each break and each success: what was begun before, such as a question, is dropped. */
   readonly #connection = new Undertaking();
-  /** What the exchange says of the calls is old once the session server has told of the user's own part in one. */
+  /** What the exchange says of the calls is old once the session server has told of a change in the user's own part in one. */
   readonly #question = new Undertaking();
 
   override start(): void {
@@ -45,7 +45,10 @@ export class Recovery extends ManagerPart<CCommunicationManager> {
       },
     });
     const noteOwnPart = (callId: string, _party: string, legId: string) => {
-      if (this.manager.myAudio(callId)?.id === legId) this.#question.begin();
+      const leg = this.manager.myAudio(callId);
+      // The server also tells each time that he begins or ends to speak.
+      const hasChanged = leg?.settingsChanged('jeb.state') || leg?.settingsChanged('wuz_call_ref');
+      if (leg?.id === legId && hasChanged) this.#question.begin();
     };
     // The data model hears of the leg first.
     hear(this, this.manager.library.server, { UpdateCallLeg: noteOwnPart }, { priority: 9 });

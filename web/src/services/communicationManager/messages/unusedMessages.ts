@@ -17,7 +17,7 @@ export function closeUnusedMessages(context: CConversationContext, delay: number
   return true;
 }
 
-function hasUnusedMessages({ manager, mediasStatus, conversation }: CConversationContext): boolean {
+export function hasUnusedMessages({ manager, mediasStatus, conversation }: CConversationContext): boolean {
   const { im, presentation, sharing } = mediasStatus;
   if (!conversation || !im || presentation || sharing) return false;
   if (manager.root.traits.keepsEmptyMessages) return false;

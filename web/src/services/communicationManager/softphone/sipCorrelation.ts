@@ -10,6 +10,7 @@ import { VIDEO_DEVICE } from '../../softphoneDevices';
 import type { CCommunicationManager } from '..';
 import type { CConversationContext } from '../context';
 import { messageLeaders, uuidLeg } from '../legs';
+import { hasUnusedMessages } from '../messages/unusedMessages';
 import { pretendLegDropped } from '../pretendedMessages';
 import type { CLocalSIPConversationContext } from '../records';
 import { softphoneOf } from './sessionRecords';
@@ -108,7 +109,10 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
     return session?.sipCapabilities.answer === true || sipSessionId.startsWith(VIRTUAL_SIP_SESSION);
   }
 
-  /** The user logs out: his calls on the phone end, what he shares from here, and the presentations that nobody else can lead. */
+  /**
+   * The user logs out: his calls on the phone end, with their messages if nobody has used them, what he shares from here, and
+   * the presentations that nobody else can lead.
+   */
   @operation()
   releaseAllLocalSipCommunicationsAndPresentations(): void {
     const { manager } = this;
@@ -126,6 +130,10 @@ export class SipCorrelation extends ManagerPart<CCommunicationManager> {
       if (!conversation || !mediasStatus.presentation || !manager.amIaLeader(id)) continue;
       if (messageLeaders(conversation.call).some((leg) => !me.owns(leg))) continue;
       root.startedManager('presentationManager')?.stopPresentation({ callId: id }, internalRequestId());
+    }
+    for (const context of Object.values(manager.conversationContexts)) {
+      // After the logout the server wouldn't hear of it.
+      if (context.endsWithLogout && hasUnusedMessages(context)) manager.closeMessages(context.id);
     }
   }
 
