@@ -176,6 +176,10 @@ test.each([
     delayNews(2);
     manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' }, 'r1');
     await seconds(0.5);
+    // It goes on to another phone of Bo's: the server tells twice that it rings.
+    const [call] = company.conversations.all.values();
+    company.conversations.change(() => Object.assign(call?.legOf(BO, 'audio') ?? {}, { deviceId: 'mobile2' }));
+    await seconds(0.1);
     company.calls.act('bo', 'answer');
     await seconds(0.1);
     if (how.includes('hold')) softphone.onCommand('HoldCall', 'sip1');

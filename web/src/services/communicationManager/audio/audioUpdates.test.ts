@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { startAtComputer, startAtDeskPhone } from '../../../../../dev/testing/calling';
+import { startAtComputer, startAtDeskPhone, startCalling } from '../../../../../dev/testing/calling';
 import { seconds, startSignedIn } from '../../../../../dev/testing/middleware';
 import type { CCommunicationManager } from '..';
 import type { AudioState } from './audioMachine';
@@ -140,6 +140,15 @@ test('it shows again once his connection is back', async () => {
   company.session.pipe?.cut();
   await seconds(60);
   expect(states()).toEqual(['IncomingRing']);
+});
+
+test('he talks on at his desk phone, though the softphone puts the call on hold as it goes there', async () => {
+  const { manager, talkTo, softphone, company } = await startCalling();
+  const callId = await talkTo('bo');
+  softphone.change('sip1', 'HELD');
+  company.calls.act('al', 'switchDevice', { deviceId: '65000', otherDeviceId: 'desk1' });
+  await seconds(1);
+  expect(manager.getConversationContext(callId)?.MDWCallState).toBe('Conversation');
 });
 
 test('a call that the user has given up meanwhile is dropped as it begins', async () => {

@@ -253,13 +253,16 @@ function ringWithoutCaller(context: CConversationContext, call: CCall): void {
 // He talks
 
 /** He may have gone over to another device, or the call has come to him by another way. */
-function followDevice(context: CConversationContext, call: CCall, { device_id }: CCallLeg): void {
+function followDevice(context: CConversationContext, call: CCall, leg: CCallLeg): void {
   const { id, manager } = context;
+  const { device_id, 'jeb.state': state } = leg;
   if (linkMissingSession(context)) {
     manager.send_onComMg_sipCallIdLinkage(id);
     context.announceMedia();
   }
-  const tellAgain = () => manager.sendOnUpdateCommunication(id, context.MDWCallState);
+  // The softphone may have put the call on hold as it went to another device: there he talks.
+  const isElsewhere = !!device_id && device_id !== softphoneOf(manager)?.localDeviceNumber && state === 'ACTIVE';
+  const tellAgain = () => manager.sendOnUpdateCommunication(id, isElsewhere ? 'Conversation' : context.MDWCallState);
   if ((context.connectedDevice ?? '') !== (device_id ?? '')) tellAgain();
   if (device_id && context.MDWCallState === 'Conversation') settleDevice(context, call);
   if (call['jeb.cause'] === 'PICKED_UP' && context.cause !== 'PICKED_UP') tellAgain();

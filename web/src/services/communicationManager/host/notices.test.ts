@@ -131,8 +131,14 @@ test.each<[deed: string, phone: string, ...commands: ('AcceptCall' | 'HoldCall')
   },
 );
 
-test.each(['rejects', 'misses'])('a caller whom he %s while it is not known who it is rings no more', async (deed) => {
-  const { company, delayNews, softphone, events } = await startCalling();
+test.each([
+  ['rejects', false],
+  ['misses', false],
+  ['rejects', true],
+  ['misses', true],
+])('a caller whom he %s before it is known who calls rings no more; remote control: %s', async (deed, isRemote) => {
+  const { manager, company, delayNews, softphone, events } = await startCalling();
+  manager.setRemoteCallControlMode(isRemote);
   company.delayRequests(5, ({ body }) => body.includes('getContactProfile'));
   delayNews(0.5);
   company.calls.act('bo', 'makeCall', { deviceId: 'desk2', callee: '5000' });

@@ -89,7 +89,10 @@ test.each([
   expect(audio()).toBe(state);
 });
 
-test('he adds audio to messages, and is answered for, though only the leg of the other one tells in which session', async () => {
+test.each([
+  ['he is answered for', true, 'Conversation'],
+  ['he is not if he has not asked for the call', false, 'OutGoingRinging'],
+])('he adds audio, and only the other leg tells in which session: %s', async (_name, isAsked, state) => {
   const { manager, company, audio } = await startWriting(BO);
   for (const pipe of company.session.pipesOf('al')) {
     const { write } = pipe;
@@ -100,8 +103,9 @@ test('he adds audio to messages, and is answered for, though only the leg of the
     };
   }
   manager.addAudioMedia({ callId: 'c1' }, 'r1');
+  manager.needConversationContext('c1').addAudioRequested = isAsked;
   await seconds(2);
-  expect(audio()).toBe('Conversation');
+  expect(audio()).toBe(state);
 });
 
 test('a call that the user has given up is over for the host when he opens the messages again', async () => {

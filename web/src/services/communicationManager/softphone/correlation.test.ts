@@ -364,6 +364,26 @@ test.each([
   },
 );
 
+test.each(['is busy', 'the server never tells of'])(
+  'whoever dials while the session of a call still lives that %s has the new call in its own session',
+  async (why) => {
+    const { company, manager, softphone } = await startCalling({ company: pyxSoftphoneCompany() });
+    const { pipe } = company.session;
+    const write = vi.spyOn(pipe as NonNullable<typeof pipe>, 'write');
+    if (why !== 'is busy') write.mockImplementation(() => {});
+    manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5001' });
+    await seconds(1);
+    // The busy tone plays on.
+    softphone.end = () => {};
+    company.calls.act('bo', 'dropMe');
+    await seconds(1);
+    write.mockRestore();
+    manager.createAudioCall({ target: 'NUMBER_TO_CALL', numberToCall: '5002' });
+    await seconds(1);
+    expect(Object.values(manager.conversationContexts)).toMatchObject([{ SIPSessionId: 'sip2' }]);
+  },
+);
+
 test.each([
   ['answers', 'AcceptCall', ['sip1 Conversation', 'sip2 Idle']],
   ['rejects', 'RejectCall', ['sip2 Idle']],

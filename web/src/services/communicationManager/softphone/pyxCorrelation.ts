@@ -254,11 +254,14 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     const { id } = open.context;
     const free = this.#freeSessions();
     switch (deviceState) {
-      case 'RINGING_OUTGOING':
-        return free.find(
+      case 'RINGING_OUTGOING': {
+        const dialled = free.filter(
           (session) =>
             session.state === 'SIP_ringing' || session.state === 'SIP_dialingInProgress' || isAnsweredAhead(session),
         );
+        // The session of another call may still live, one that the server never tells of, or that is busy.
+        return dialled.find((session) => this.#isPartyIn(open, session)) ?? dialled[0];
+      }
       case 'RINGING_INCOMING':
         return free.find((session) => {
           const { state, pyx_correlation, sipRemotePartyNumber: number } = session;
@@ -288,8 +291,12 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
    * have put it on hold, and talk to somebody else: only the other party tells whose session it is.
    */
   #isShownAhead(open: OpenCall, session: Session): boolean {
-    const { SipOnlyMode, sipRemotePartyNumber: number } = session;
-    if (!SipOnlyMode || !isAnswered(session) || !number) return false;
+    return session.SipOnlyMode && isAnswered(session) && this.#isPartyIn(open, session);
+  }
+
+  /** Whether the other party of the session is in the call. A bridge, or the user himself, tells nothing. */
+  #isPartyIn(open: OpenCall, { sipRemotePartyNumber: number }: Session): boolean {
+    if (!number) return false;
     const party = this.#partyOf(number);
     return !party.isBridge && isExpected(open, party);
   }
