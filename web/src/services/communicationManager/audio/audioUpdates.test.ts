@@ -142,12 +142,18 @@ test('it shows again once his connection is back', async () => {
   expect(states()).toEqual(['IncomingRing']);
 });
 
-test('he talks on at his desk phone, though the softphone puts the call on hold as it goes there', async () => {
+test.each([
+  ['before', 0],
+  ['after', 1],
+])('he talks on at his desk phone, though the softphone holds the call %s it has gone there', async (_when, delay) => {
   const { manager, talkTo, softphone, company } = await startCalling();
   const callId = await talkTo('bo');
-  softphone.change('sip1', 'HELD');
-  company.calls.act('al', 'switchDevice', { deviceId: '65000', otherDeviceId: 'desk1' });
-  await seconds(1);
+  const { end } = softphone;
+  softphone.end = () => {};
+  setTimeout(() => softphone.change('sip1', 'HELD'), delay * 1000);
+  setTimeout(() => company.calls.act('al', 'switchDevice', { deviceId: '65000', otherDeviceId: 'desk1' }), 500);
+  await seconds(2);
+  end.call(softphone, 'sip1');
   expect(manager.getConversationContext(callId)?.MDWCallState).toBe('Conversation');
 });
 

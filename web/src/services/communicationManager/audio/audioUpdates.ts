@@ -5,7 +5,7 @@ import type { CConversationContext } from '../context';
 import { isRoutedPastSoftphone, ringsOnMainDevice, settleDevice } from '../devices';
 import { endsAudio, hasAudio } from '../legs';
 import { takeRingingLine } from '../softphone/cellularCall';
-import { softphoneOf } from '../softphone/sessionRecords';
+import { softphoneOf, talkingState } from '../softphone/sessionRecords';
 import { hasSession, hiddenSession, linkMissingSession, linkSession } from '../softphone/sipLink';
 import { stopWatchdog } from './audioEnd';
 import type { AudioState } from './audioMachine';
@@ -253,16 +253,13 @@ function ringWithoutCaller(context: CConversationContext, call: CCall): void {
 // He talks
 
 /** He may have gone over to another device, or the call has come to him by another way. */
-function followDevice(context: CConversationContext, call: CCall, leg: CCallLeg): void {
+function followDevice(context: CConversationContext, call: CCall, { device_id }: CCallLeg): void {
   const { id, manager } = context;
-  const { device_id, 'jeb.state': state } = leg;
   if (linkMissingSession(context)) {
     manager.send_onComMg_sipCallIdLinkage(id);
     context.announceMedia();
   }
-  // The softphone may have put the call on hold as it went to another device: there he talks.
-  const isElsewhere = !!device_id && device_id !== softphoneOf(manager)?.localDeviceNumber && state === 'ACTIVE';
-  const tellAgain = () => manager.sendOnUpdateCommunication(id, isElsewhere ? 'Conversation' : context.MDWCallState);
+  const tellAgain = () => manager.sendOnUpdateCommunication(id, talkingState(context));
   if ((context.connectedDevice ?? '') !== (device_id ?? '')) tellAgain();
   if (device_id && context.MDWCallState === 'Conversation') settleDevice(context, call);
   if (call['jeb.cause'] === 'PICKED_UP' && context.cause !== 'PICKED_UP') tellAgain();

@@ -112,10 +112,12 @@ export function isOver(call: CConversationContext): boolean {
 
 /**
  * What the host is shown when the server tells that the user talks in a call: he may have put it on hold since, which only the
- * softphone has told.
+ * softphone has told. On another device he talks, though the softphone may have put the call on hold as it went there.
  */
-export function talkingState({ MDWCallState }: CConversationContext): 'Conversation' | 'Hold' {
-  return MDWCallState === 'Hold' ? 'Hold' : 'Conversation';
+export function talkingState({ id, manager, MDWCallState }: CConversationContext): 'Conversation' | 'Hold' {
+  const { device_id, 'jeb.state': state } = manager.myAudio(id) ?? {};
+  const isElsewhere = !!device_id && device_id !== softphoneOf(manager)?.localDeviceNumber && state === 'ACTIVE';
+  return MDWCallState === 'Hold' && !isElsewhere ? 'Hold' : 'Conversation';
 }
 
 /** Finds the server call of a session: by its UUID, or for a PYX user by the state of his devices. */
