@@ -169,8 +169,8 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     const holder = known?.login || this.#holders.get(number)?.login;
     const isHolder = !info.login || isSameId(info.login, holder);
     // Of a colleague who has called from his mobile the record knows less than the directory.
-    const isAway = known?.type === 'USER' && known.phoneNumber !== number;
-    if (isHolder && !isAway) this.#complete(known ?? this.#newParty(number, info), info, recordId);
+    const isFromOtherPhone = known?.type === 'USER' && known.phoneNumber !== number;
+    if (isHolder && !isFromOtherPhone) this.#complete(known ?? this.#newParty(number, info), info, recordId);
     // The number may lead to another participant now.
     return this.#partyOf(number, info.login);
   }

@@ -50,7 +50,10 @@ export class CallEvents extends ManagerPart<CCommunicationManager> {
     if (callState === 'Conversation' && mediasStatus.presentation && !mediasStatus.im) replaceHiddenLeg(context);
   }
 
-  /** A session of the softphone carries the call. Each link is told once. */
+  /**
+   * Tells the host which session of the softphone carries the call, once for each. The session is the call's own from then on:
+   * the audio counts as open, and the microphone is closed or open as the user wants it.
+   */
   @operation('callId')
   send_onComMg_sipCallIdLinkage(callId: string): void {
     const { manager } = this;

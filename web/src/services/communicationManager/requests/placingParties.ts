@@ -9,6 +9,10 @@ import { failDialing, whenKnown } from './commonSteps';
 
 /** Whom the user wants to call, as the host names him. */
 export interface RemoteParty {
+  /**
+   * What is called: "NUMBER_TO_CALL" the `numberToCall`, "PART_MAIN_PHONE" the phone that the `participant` has now, and
+   * "PART_COMPANY_MOBILE" his company mobile.
+   */
   readonly target?: 'NUMBER_TO_CALL' | 'PART_MAIN_PHONE' | 'PART_COMPANY_MOBILE' | (string & {});
   /** A number, however it is written, or a SIP address. */
   readonly numberToCall?: string;

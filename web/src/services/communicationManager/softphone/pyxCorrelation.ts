@@ -46,7 +46,7 @@ interface Party {
  */
 export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
   /** Sessions in which he had answered when the server last told of all calls anew: what it tells of them isn't late any more. */
-  readonly #known = new WeakSet<Session>();
+  readonly #answeredBeforePipe = new WeakSet<Session>();
 
   override start(): void {
     const { manager } = this;
@@ -54,7 +54,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     // A new event pipe begins with this message.
     hear(this, manager.library.server, {
       Initialize: () => {
-        for (const session of livingSessions(manager).filter(isAnswered)) this.#known.add(session);
+        for (const session of livingSessions(manager).filter(isAnswered)) this.#answeredBeforePipe.add(session);
       },
     });
     manager.hear(participantManager, 'onParticipantMgr_participantUpdate', ({ participant }) => {
@@ -267,7 +267,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
           const { state, pyx_correlation, sipRemotePartyNumber: number } = session;
           if (state === 'SIP_ringing') pyx_correlation.excludeList[id] = true;
           // He may have answered, and the server tells late that it rings.
-          if (!this.#known.has(session) && this.#isShownAhead(open, session)) return true;
+          if (!this.#answeredBeforePipe.has(session) && this.#isShownAhead(open, session)) return true;
           return state === 'SIP_incoming' && number && isExpected(open, this.#partyOf(number));
         });
       case 'ACTIVE':

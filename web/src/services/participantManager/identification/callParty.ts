@@ -17,7 +17,9 @@ import { aliasOwnerOf, pendingParty } from './resolution';
 
 /** Whom the user has picked to call: from a search, from his history, or with a number that he typed. */
 export interface CallEntry {
+  /** The user id, as a participant has it. */
   readonly userid?: string;
+  /** The same, as the web services write it: in an entry of theirs that a host gives `_openMediaIn3PCC`. */
   readonly userId?: string;
   readonly mails?: readonly string[];
   /** The first one is to be called. */

@@ -86,7 +86,7 @@ class Search {
   constructor(manager: CParticipantManager, identity: Identity, waiting: Found[], ended: (isMissed: boolean) => void) {
     this.#manager = manager;
     this.#identity = identity;
-    const known = this.#kept;
+    const known = this.#holder;
     this.#isStored = !!known;
     this.#participant = known ?? strangerBehind(identity);
     this.waiting = waiting;
@@ -107,19 +107,19 @@ class Search {
   }
 
   takeNumberAsItIs(): void {
-    this.#keep();
+    this.#storeAndAnnounce();
     this.#end();
   }
 
   #onProfile(profile?: ContactProfile, failure?: ServiceError): void {
     const isColleague = isCompanyUser(profile);
-    const isKept = this.#kept === this.#participant;
-    if (isKept && !isColleague && !this.#pending) {
-      this.#stay(!!profile && !failure);
+    const isHolder = this.#holder === this.#participant;
+    if (isHolder && !isColleague && !this.#pending) {
+      this.#endAsBefore(!!profile && !failure);
       return;
     }
     // Of those who were known before, only somebody uncertain can turn out to be the one who is found.
-    const isOther = this.#isStored && !(isKept && this.#participant.isUncertain);
+    const isOther = this.#isStored && !(isHolder && this.#participant.isUncertain);
     if (isOther) this.#participant = strangerBehind(this.#identity);
     // A guest has no web services that could be asked: the party is kept then.
     if (!profile && this.#manager.root.connectManager.getConnectionMode().zuk) {
@@ -143,7 +143,7 @@ class Search {
   }
 
   /** Nothing new is known of somebody who was looked for again. */
-  #stay(isCertain: boolean): void {
+  #endAsBefore(isCertain: boolean): void {
     if (isCertain && this.#participant.isUncertain) {
       this.#participant.isUncertain = undefined;
       this.#store();
@@ -224,7 +224,7 @@ class Search {
       return;
     }
     const answered = () => {
-      this.#keep();
+      this.#storeAndAnnounce();
       this.#end();
     };
     this.#manager.askForMobile(this.#participant, this.#step(answered));
@@ -234,13 +234,13 @@ class Search {
   addOtherForms(): void {
     const takeDialable = (number?: string) => {
       if (number) this.#participant.dialableNumber = number;
-      this.#keep();
+      this.#storeAndAnnounce();
       this.#end();
     };
     const takeCanonical = (number?: string) => {
       if (number) this.#participant.canonicalNumber = number;
       this.#takeWhatIsTold('missing');
-      this.#keep();
+      this.#storeAndAnnounce();
       const { isFavourite, canonicalNumber, dialableNumber } = this.#participant;
       if (isFavourite || !canonicalNumber || dialableNumber) this.#end();
       else askDialable(this.#manager, canonicalNumber, this.#step(takeDialable));
@@ -248,7 +248,7 @@ class Search {
     askCanonical(this.#manager, this.#participant.phoneNumber as string, true, this.#step(takeCanonical));
   }
 
-  #keep(): void {
+  #storeAndAnnounce(): void {
     this.#store();
     this.#announce();
   }
@@ -270,8 +270,8 @@ class Search {
     return this.#isStored || known?.type === 'SERVICE' ? known : undefined;
   }
 
-  /** Whoever was known before by what is looked for now. */
-  get #kept(): CParticipant | undefined {
+  /** Whoever is known already by the number, address or login that is looked for. */
+  get #holder(): CParticipant | undefined {
     const { kind, text } = this.#identity;
     const known = this.#manager.getLocalInformation(text, kind);
     return known?.isLoggedUser() ? undefined : known;

@@ -121,7 +121,7 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
     this.removeLocalInformationFromLocalStorage([...ids].filter((rowId) => !isOthers(rowId)));
   }
 
-  /** The directory names another number for a colleague: the former one may be somebody else's soon, or is already. */
+  /** Forgets a colleague under the number that he had, unless it is `number`: it may be somebody else's soon, or is already. */
   leaveFormerNumber(colleague: CParticipant, number = ''): void {
     const { phoneNumber = '', userid } = colleague;
     if (phoneNumber === number) return;
@@ -265,7 +265,10 @@ export class StoredParticipants extends ManagerPart<CParticipantManager> {
   }
 }
 
-/** The last digits tell whether a number is another one's dialled form. The last four may be an extension, which he keeps. */
+/**
+ * Whether `dialled` may be the `number` as it is dialled: that changes its beginning only, so the last six digits are the same.
+ * Four wouldn't do, since somebody's new number may end with the same extension as his former one.
+ */
 export function haveSameEnd(dialled: string, number: string): boolean {
   const end = number.replace(/\D/g, '').slice(-6);
   return !!end && dialled.replace(/\D/g, '').endsWith(end);
