@@ -22,16 +22,16 @@ const entryOf = ({ firstName, name, officePhone, email, companyMobile }: Person)
   ['ATTRIBUTE3', companyMobile],
 ];
 
+const namesOf = (entry: Entry) =>
+  entry.flatMap(([attribute, value]) => (['GIVENNAME', 'SN'].includes(attribute) ? value : []));
+
 /** The directory search: one directory, "d1", which tells one entry a page. */
 export function serveDirectory(services: WebServices, entries?: readonly Entry[]): void {
   /** What is still to be told of each open search. */
   const open = new Map<string, Entry[]>();
-  const search = (id: string, matches: (attribute: string, value: string) => boolean) => {
+  const search = (id: string, matches: (entry: Entry) => boolean) => {
     const all = entries ?? [...Array.from(services.people.values(), entryOf), BORIS];
-    open.set(
-      id,
-      all.filter((entry) => entry.some(([attribute, value]) => matches(attribute, value))),
-    );
+    open.set(id, all.filter(matches));
     return {};
   };
   services.soap('ZukFep', 'getDirectories', [el('directories', { id: 'd1', type: 'INTERNAL' })]);
@@ -42,13 +42,15 @@ export function serveDirectory(services: WebServices, entries?: readonly Entry[]
   );
   services.soap('ZukFep', 'getAttributeProperties', [el('properties', { type: 'PHONENUMBER', label: 'GSM Mobile' })]);
   services.soap('ZukFep', 'searchByFullName', ({ body }) => {
-    const name = text('fullName')(body);
-    return search(text('searchId')(body), (attribute, value) => attribute === 'GIVENNAME' && value.startsWith(name));
+    // Each word that was written begins his first or his last name.
+    const words = text('fullName')(body).toLowerCase().split(' ');
+    const begins = (word: string) => (value: string) => value.toLowerCase().startsWith(word);
+    return search(text('searchId')(body), (entry) => words.every((word) => namesOf(entry).some(begins(word))));
   });
   services.soap('ZukFep', 'search', ({ body }) => {
     const [filter] = find('filters', find('filters', body));
     const wanted = [text('attribute')(filter), text('value')(filter)].join();
-    return search(text('searchId')(body), (...value) => value.join() === wanted);
+    return search(text('searchId')(body), (entry) => entry.some((value) => value.join() === wanted));
   });
   services.soap('ZukFep', 'stopSearch', ({ body }) => {
     open.delete(text('searchId')(body));
