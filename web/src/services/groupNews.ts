@@ -7,8 +7,13 @@ interface News {
   next?: News;
 }
 
-/** Puts what has been told since a question into a group of its answer. */
-export type Complete = (group: Group) => Group;
+/** What has been told since a question. */
+export interface ToldSince {
+  /** Puts it into a group of the answer. */
+  readonly complete: (group: Group) => Group;
+  /** Whether the group is among the news. */
+  readonly isAbout: (identifier: string) => boolean;
+}
 
 /**
  * What the server tells of groups while they are being read. An answer may lack it. What has changed about members is put in
@@ -27,10 +32,10 @@ export class GroupNews {
   }
 
   /**
-   * Returns a step for the answer to what is asked now. Before the answer it gets what completes its groups. Where an answer
+   * Returns a step for the answer to what is asked now. Before the answer it gets what has been told since. Where an answer
    * can't be completed `overtaken` runs in its place, if given.
    */
-  whileCurrent<A extends unknown[]>(step: (complete: Complete, ...args: A) => void, overtaken?: () => void) {
+  whileCurrent<A extends unknown[]>(step: (told: ToldSince, ...args: A) => void, overtaken?: () => void) {
     const asked = this.#last;
     return (...args: A): void => {
       const changes: GroupChange[] = [];
@@ -41,7 +46,11 @@ export class GroupNews {
         }
         changes.push(news.change);
       }
-      step((group) => changes.reduce(changed, group), ...args);
+      const told: ToldSince = {
+        complete: (group) => changes.reduce(changed, group),
+        isAbout: (identifier) => changes.some((change) => change.identifier === identifier),
+      };
+      step(told, ...args);
     };
   }
 }

@@ -7,7 +7,7 @@ import { operation } from '../../infrastructure/operation';
 import { type Group, type GroupChange, type GroupMember, ROLE_FLAGS } from '../../infrastructure/records/groups';
 import { unhurried } from '../../infrastructure/unhurried';
 import type { ErrorPayload } from '../errorsHandler';
-import { type Complete, GroupNews } from '../groupNews';
+import { GroupNews, type ToldSince } from '../groupNews';
 import { CManager } from '../manager';
 import type { ParticipantJson } from '../participantManager';
 import type { CQOR } from '../qor';
@@ -104,7 +104,7 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   @operation({ called: true })
   getHuntingGroups(): void {
     const request = { service: 'ZUKRestGroups', isRepeated: true };
-    const take = (complete: Complete, groups?: Group[]) => {
+    const take = ({ complete }: ToldSince, groups?: Group[]) => {
       // An answer without a list doesn't mean that there are no groups.
       if (!groups) return;
       for (const { identifier, name } of Object.values(this.#groups)) {
@@ -127,7 +127,7 @@ export class CHuntingGroupManager extends CManager<typeof EVENTS> {
   getHuntingGroup(jsonObj: { groupId?: string } | undefined, requestId?: string): void {
     const groupId = this.#groupIdOf(jsonObj, 'getHuntinGroup() called without groupId!');
     const request = { service: 'ZUKRestGroups', operation: 'getRestGroup', calledApi: 'getRestGroup', requestId: '' };
-    const take = (complete: Complete, found?: Group) => {
+    const take = ({ complete }: ToldSince, found?: Group) => {
       const isHunting = found?.groupType === HUNTING_GROUP;
       const group = isHunting ? this.#serializeGroup(this.#keep(complete(found))) : undefined;
       this.announce('onHuntingGroupMgr_getGroupResponse', [{ group, requestId }]);

@@ -54,16 +54,15 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
   #create(told: Group): void {
     const { manager } = this;
     const { identifier } = told;
-    const takeTold = manager.news.whileCurrent((complete, mode?: Pick<Group, 'groupMode'>) => {
-      const group = complete(told);
-      this.#add({ ...mode, ...group }, group !== told);
+    const takeTold = manager.news.whileCurrent(({ complete, isAbout }, mode?: Pick<Group, 'groupMode'>) => {
+      this.#add({ ...mode, ...complete(told) }, isAbout(identifier));
     });
     const read = () =>
       manager.readGroup(identifier, (record) => {
         if (record) this.#add(record, true);
         else takeTold();
       });
-    const take = manager.news.whileCurrent((_complete, mode: Pick<Group, 'groupMode'>) => {
+    const take = manager.news.whileCurrent((_told, mode: Pick<Group, 'groupMode'>) => {
       if (mode.groupMode || told.groupMode) takeTold(mode);
       else read();
     }, read);
@@ -132,7 +131,7 @@ export class GroupChanges extends ManagerPart<CSupervisionManager> {
     // What the server has told since may take the change back. The group that has been read knows both.
     const nothing = { identifier };
     const treat = manager.news.whileCurrent(
-      (complete) => this.#treat(complete(nothing) === nothing ? change : nothing, known, true),
+      ({ isAbout }) => this.#treat(isAbout(identifier) ? nothing : change, known, true),
       () => this.#treat(nothing, known, true),
     );
     const take = (record?: Group) => {

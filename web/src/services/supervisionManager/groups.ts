@@ -83,7 +83,7 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     const { news, library } = this.manager;
     const request = { service: SERVICE, isRepeated: isOwnRequest(requestId) };
     const end = news.whileCurrent(
-      (complete, groups?: Group[]) => step(groups?.map(complete)),
+      ({ complete }, groups?: Group[]) => step(groups?.map(complete)),
       () => this.fetchGroups(requestId, step),
     );
     const answered = (groups?: Group[]) => {
@@ -135,7 +135,7 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     const { news, library } = this.manager;
     this.askMode(groupId, (mode) => {
       const answered = news.whileCurrent(
-        (complete, record?: Group, error?: ServiceError) =>
+        ({ complete }, record?: Group, error?: ServiceError) =>
           step(record?.identifier ? complete({ ...mode, ...record }) : undefined, error),
         () => this.readGroup(groupId, step),
       );
