@@ -18,6 +18,8 @@ export class CLocalSIPConversationContext {
   callerIsUsingAnonymousMode = false;
   /** The host has been told of the session as a communication of its own. */
   connectedEventsAlreadySent = false;
+  /** The user has called somebody in it. Otherwise he was called. */
+  isDialled = false;
   /** The session runs without a server call. */
   SipOnlyMode = false;
   /** The host shows the ringing session as a call of its own. */
@@ -51,7 +53,7 @@ export class CLocalSIPConversationContext {
   /** The number of the user's manager, who was called. */
   declare initialCalled?: string;
   declare videoRequested?: 'inprogress' | 'askedFromDistant';
-  /** The request that has placed the call; "" where none is known. Missing for a call that the softphone hasn't dialled. */
+  /** The id of the request that has placed the call, where one is known. */
   declare createdBy?: string;
   /** The id of the request for a video call, under which its failure is reported. */
   declare requestId?: string;

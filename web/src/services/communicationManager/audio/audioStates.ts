@@ -221,7 +221,7 @@ function showCallPlacedElsewhere(context: CConversationContext, calledId: string
 function answeredState({ manager, SIPSessionId, conversation, previousCallId }: CConversationContext) {
   const record = manager.getSipContext(SIPSessionId);
   const hasMoved = !!previousCallId || conversation?.call['jeb.cause'] === 'TRANSFERRED';
-  if (record?.createdBy === undefined || !isAnswered(record) || hasMoved) return undefined;
+  if (!record?.isDialled || !isAnswered(record) || hasMoved) return undefined;
   return record.state === 'SIP_held' ? 'Hold' : 'Conversation';
 }
 

@@ -118,18 +118,15 @@ const UPDATES: { readonly [S in AudioState]?: Update } = {
     if (hasAnswered && connectedLegs(context, legs).length) return audioFsm.ev_offHook(call);
     if (!isCalled) return;
     const own = call.getMyLeg('audio');
-    for (const leg of legs) {
-      if (!me.owns(leg)) {
-        const isCaller = leg.type === 'audio' && !!own && isSameId(leg.userid, own.creator);
-        if (isCaller && context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived) return ring(context, own.creator);
-        continue;
-      }
-      if (own && me.isPyx && root.isApplicationWithStackSip() && hasSession(context)) return ring(context, own.creator);
-      if (!manager.isRCCActivated || !isRoutedPastSoftphone(manager)) continue;
-      if (own && hasAudio(call, own.creator)) return ring(context, own.creator);
-      context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = true;
-    }
-    ringWithoutCaller(context, call);
+    // His notice waits for the softphone's session, or where he answers on his desk phone for the caller's leg.
+    const hasFoundSession = me.isPyx && root.isApplicationWithStackSip() && hasSession(context);
+    const waitsForCaller =
+      context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived ||
+      (manager.isRCCActivated && isRoutedPastSoftphone(manager));
+    context.readyToOpenRCCToastASAP_audioLegOfCallerIsReceived = waitsForCaller;
+    const isComplete = hasFoundSession || (waitsForCaller && hasAudio(call, own?.creator));
+    if (own && isComplete) ring(context, own.creator);
+    else ringWithoutCaller(context, call);
   },
 
   IncomingRing(context, call, legs) {

@@ -199,8 +199,7 @@ export class Placing extends ManagerPart<CCommunicationManager> {
 /** A host may use a request id again. From now on it names the new call alone: whoever gives that up keeps the others. */
 function freeRequestId(manager: CCommunicationManager, requestId: string): void {
   const sessions = livingSessions(manager).filter(({ createdBy }) => createdBy === requestId);
-  // Without any value they would count as calls that have come in.
-  for (const session of sessions) session.createdBy = '';
+  for (const session of sessions) session.createdBy = undefined;
   const { placedCall } = manager;
   if (placedCall?.requestId === requestId) manager.placedCall = { ...placedCall, requestId: undefined };
   manager.expectCall(requestId);

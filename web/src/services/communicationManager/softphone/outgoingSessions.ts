@@ -33,7 +33,8 @@ export function sessionDials(manager: CCommunicationManager, event: SessionEvent
   }
   const former = manager.getSipContext(oldSessionId);
   const record = openRecord(manager, event, 'SIP_dialingInProgress');
-  record.createdBy = requestId ?? '';
+  record.isDialled = true;
+  record.createdBy = requestId;
   record.sipRemotePartyNumber = partyOf(manager, event);
   if (former) prepareReplacement(manager, event, former);
   if (requestId === '' || oldSessionId) return;

@@ -207,7 +207,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
     switch (sipInfos.signal_data) {
       case 'ringing': {
         // Of two that he has dialled, the one that the server tells of first is that of the session before.
-        const dialled = this.#freeSessions().find(({ createdBy }) => createdBy !== undefined);
+        const dialled = this.#freeSessions().find(({ isDialled }) => isDialled);
         const isBehind = !!dialled && dialled !== session;
         return calls.find(({ context: { id }, state }) => {
           if (state === 'RINGING_INCOMING') excludeList[id] = true;
@@ -308,7 +308,7 @@ export class PyxCorrelation extends ManagerPart<CCommunicationManager> {
 
 /** The user has dialled, and the other party has answered, before the server has told of the call. */
 function isAnsweredAhead(session: Session): boolean {
-  return session.createdBy !== undefined && session.SipOnlyMode && isAnswered(session);
+  return session.isDialled && session.SipOnlyMode && isAnswered(session);
 }
 
 /** Whether the user has the call on his softphone, as his main device, and its session isn't known. */
