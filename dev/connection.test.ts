@@ -143,12 +143,36 @@ test.each([
   expect(company.web.sessions).not.toContain(lost);
 });
 
-test('a user whose sessions have ended with his pipe is back at once', async () => {
+test.each([
+  ['sessions have ended with his pipe', () => company.web.loseSessions()],
+  [
+    'sessions end while the session server refuses him',
+    async () => {
+      const accept = refuseSignIns('login', 'no_login_cookie');
+      await seconds(8);
+      company.web.loseSessions();
+      accept();
+    },
+  ],
+  [
+    'new REST session is refused once',
+    () => {
+      company.web.loseSessions();
+      const answerAgain = company.route('/UnifiedLogin/hello', (_request, reply) => {
+        answerAgain();
+        reply.send(503);
+      });
+    },
+  ],
+])('a user whose %s is back at once, the fifth time too', async (_what, step) => {
   await logIn();
-  company.web.loseSessions();
-  company.session.pipe?.cut();
-  await seconds(10);
-  expect(heard).toContain('ConnectSuccess al again');
+  for (const _ of [1, 2, 3, 4, 5]) {
+    news();
+    company.session.pipe?.cut();
+    await step();
+    await seconds(15);
+    expect(news().at(-1)).toBe('ConnectSuccess al again');
+  }
 });
 
 test('twenty minutes without a network end signed in again', async () => {

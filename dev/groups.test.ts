@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { CHuntingGroupManager } from '../web/src/services/huntingGroupManager';
 import type { CSupervisionManager } from '../web/src/services/supervisionManager';
 import type { GroupJson, SupervisedUserJson } from '../web/src/services/supervisionManager/records';
+import type { Route } from './server';
 import { Company } from './server/company';
 import type { CompanyGroup } from './server/services/groups';
 import { Refusal } from './server/webServices';
@@ -171,18 +172,19 @@ test.each(['a refusal', 'a break', 'a logout', 'a lost session'])(
   },
 );
 
-test('what changes while a group is read is known although the server refuses that', async () => {
+test.each<[what: string, answer: Route]>([
+  ['refuses that', (_request, reply) => reply.send(503)],
+  ["doesn't answer", (_request, reply) => void setTimeout(reply.cut, 1000)],
+])('what changes while a group is read is known although the server %s', async (_what, answer) => {
   const company = new Company();
   company.groups.set('g1', 'bo', { rights: ['SUPERVISED'] });
   company.groups.set('g1', 'al', { roles: [] });
   const { root } = await startSignedIn('supervisionManager', { company });
-  let isBusy = true;
-  const answer = () => company.groups.toJson(company.groups.all.get('g1') as CompanyGroup);
-  company.web.rest('GET', '/1.0/supervision/*', () => (isBusy ? new Refusal('ERROR_BUSY') : answer()));
+  const answerAgain = company.route('/api/rest/1.0/supervision/g1', answer);
   company.delayAnswers(1);
   company.groups.set('g1', 'al', { roles: ['SUPERVISOR'] });
   await seconds(0.5);
-  isBusy = false;
+  answerAgain();
   company.groups.set('g1', 'bo', { rights: ['SUPERVISOR'] });
   await seconds(5);
   const { myGroups, supervisedUsers } = root.supervisionManager as CSupervisionManager;

@@ -28,6 +28,8 @@ export class SessionChannel {
   #isGuest = false;
   /** How often in a row the server has refused the web services' sessions. */
   #refusals = 0;
+  /** The last sign-in came with a session that the web services had just opened. */
+  #isSessionNew = false;
   /** What the server has said of the user since he logged in: nothing yet, or whether he was in and has been refused since. */
   #standing: 'new' | 'in' | 'refused' = 'new';
   /** The web services have let him in, and refused the keep-alive of that session. */
@@ -104,6 +106,7 @@ export class SessionChannel {
           library.server.setNetworkDomain(located, manager.loginParams.publicInfo);
         }
         this.signIn();
+        this.#isSessionNew = true;
       }
     }
   }
@@ -116,6 +119,7 @@ export class SessionChannel {
     this.#setToken();
     this.#isSigningIn = true;
     this.#isRefused = false;
+    this.#isSessionNew = false;
     this.#hasLoaded &&= isReconnect;
     this.#connection.library.server.logIn(username, password, conference, undefined, isReconnect);
   }
@@ -278,8 +282,8 @@ export class SessionChannel {
       this.signIn(manager.loginParams.username, manager.loginParams.password);
     } else if (errorcode === 'no_login_cookie') {
       // The session with the web services, which signs him in, may be over. They would notice in two minutes. Where a new one
-      // is refused, too, the next regular keep-alive is soon enough.
-      if (this.#refusals === 0) this.#connection.library.zukProtocol.doKeepAliveZUK();
+      // is refused at once, too, asking would only bring the next one.
+      if (this.#refusals === 0 || !this.#isSessionNew) this.#connection.library.zukProtocol.doKeepAliveZUK();
       this.#tryAgain(delayAfter(this.#refusals++));
     } else {
       const isReconnect = qad.enter('reconnecting');

@@ -113,9 +113,9 @@ export class GroupLoading extends ManagerPart<CSupervisionManager> {
     const reading = { hasMore: false };
     const failed = (error: ServiceError) => {
       const known = this.manager.myGroups[groupId];
+      if (!known) return;
       // After a break the group is read again.
-      if (!known || isCutShort(error)) return;
-      this.manager.endSupervision(known);
+      if (!isCutShort(error)) this.manager.endSupervision(known);
       if (reading.hasMore) this.fetchGroup(groupId, requestId, step, isRepeated);
     };
     const take = (record?: Group) => {
