@@ -19,12 +19,13 @@ const TEMPORARY_BREAKS: readonly unknown[] = ['attempting_reconnect', 'eventPipe
 /** The session-server channel: signs in with the web services' session, and says when the user is connected. */
 export class SessionChannel {
   readonly #connection: Connection;
-  /** A sign-in is on its way, and may still succeed after it has been reported as too slow. */
-  #isSigningIn = false;
+  /**
+   * How the last sign-in stands. One under way may still succeed after it has been reported as too slow. After one that the
+   * server has refused there is no pipe to repair.
+   */
+  #lastSignIn: 'over' | 'under way' | 'refused' = 'over';
   /** The server may still have to hear of a sign-out. */
   #isSigningOut = false;
-  /** The server has refused the last sign-in, so that there is no pipe to repair. */
-  #isRefused = false;
   #isGuest = false;
   /** How often in a row the server has refused the web services' sessions. */
   #refusals = 0;
@@ -44,12 +45,12 @@ export class SessionChannel {
 
   /** A sign-in that is refused or repeated leaves the channel's state as it is. */
   get isLoggedIn(): boolean {
-    return this.#connection.qad.state === 'loggedin' && !this.#isRefused && !this.#isSigningIn;
+    return this.#connection.qad.state === 'loggedin' && this.#lastSignIn === 'over';
   }
 
   /** A sign-in under way counts too. */
   get isInUse(): boolean {
-    return this.#isSigningIn || isLive(this.#connection.qad.state);
+    return this.#lastSignIn === 'under way' || isLive(this.#connection.qad.state);
   }
 
   /** A channel that isn't in use at the start is listened to once it is. */
@@ -92,7 +93,7 @@ export class SessionChannel {
       this.#connectWithoutServer();
       return;
     }
-    switch (this.#isRefused ? 'loggedout' : qad.state) {
+    switch (this.#lastSignIn === 'refused' ? 'loggedout' : qad.state) {
       case 'loggedin':
         this.#onLogin(false);
         break;
@@ -117,8 +118,7 @@ export class SessionChannel {
     this.#isGuest = conference !== undefined;
     // The session of an earlier login signs nobody in.
     this.#setToken();
-    this.#isSigningIn = true;
-    this.#isRefused = false;
+    this.#lastSignIn = 'under way';
     this.#isSessionNew = false;
     this.#hasLoaded &&= isReconnect;
     this.#connection.library.server.logIn(username, password, conference, undefined, isReconnect);
@@ -145,7 +145,7 @@ export class SessionChannel {
   }
 
   logout(): void {
-    this.#isSigningIn = false;
+    this.#forgetSignIn();
     this.#isSigningOut = true;
     this.#connection.library.server.logOut();
   }
@@ -161,10 +161,15 @@ export class SessionChannel {
   /** Ends the pipe of whoever was signed in, before somebody else signs in. */
   endOldPipe(): void {
     const wasInUse = this.isInUse || this.#isSigningOut;
-    this.#isSigningIn = false;
+    this.#forgetSignIn();
     // Without this the server object would repair a pipe that the server has ended.
     this.suspend();
     if (wasInUse) this.#connection.qad.begin('loggedout');
+  }
+
+  /** Nobody waits for a sign-in under way any more. */
+  #forgetSignIn(): void {
+    if (this.#lastSignIn === 'under way') this.#lastSignIn = 'over';
   }
 
   /** A single sign-on has a session from the start, and a guest has none. */
@@ -196,8 +201,8 @@ export class SessionChannel {
   }
 
   #onLogin(isQadReconnected: boolean): void {
-    const { root, library, mode, domainType, qadReloginTimer, logout } = this.#connection;
-    const { zuk: webServices, qad } = this.#connection;
+    const { root, library, mode, domainType, zuk, qad, qadReloginTimer, logout } = this.#connection;
+    const { zukProtocol } = library;
     // The user has logged out before the server let him in.
     if (logout.wasAsked) return;
     const useridQad = root.participantManager.localParticipant.participant?.userid;
@@ -205,8 +210,7 @@ export class SessionChannel {
       this.#connection.lastLogin.learn(useridQad);
       this.#standing = 'in';
     }
-    this.#isSigningIn = false;
-    this.#isRefused = false;
+    this.#lastSignIn = 'over';
     this.#refusals = 0;
     this.#connection.qadRetries = 0;
     qadReloginTimer._clearTimeout('signed in');
@@ -218,12 +222,11 @@ export class SessionChannel {
       this.#connection.send('onConnectionMgr_ConnectSuccess', success);
       return;
     }
-    const zuk = library.zukProtocol;
-    if (webServices.state !== 'loggedin') {
-      zuk.doKeepAliveZUK();
+    if (zuk.state !== 'loggedin') {
+      zukProtocol.doKeepAliveZUK();
       return;
     }
-    library.localUser.setZukUserInfo(zuk.getZUKUserInfos());
+    library.localUser.setZukUserInfo(zukProtocol.getZUKUserInfos());
     // The web services' session may have died while the pipe was away: nobody starts to load before it is known to live.
     const onKeepAlive = this.#connection.handler('onKeepAlive', (error?: Partial<ServiceError>) => {
       if (error) {
@@ -231,10 +234,10 @@ export class SessionChannel {
         const text = `FAILED to test rapidly the ZUK connection ! error : ${JSON.stringify(error)}`;
         failure.setMiddleWareComment(text);
         this.#connection.note(failure);
-        webServices.enter('reconnecting');
-        zuk.resetSessionId();
+        zuk.enter('reconnecting');
+        zukProtocol.resetSessionId();
         // A new session may fail in the same way. The next regular keep-alive brings another.
-        if (!this.#isUnkept) zuk.doKeepAliveZUK();
+        if (!this.#isUnkept) zukProtocol.doKeepAliveZUK();
         this.#isUnkept = true;
         return;
       }
@@ -244,14 +247,14 @@ export class SessionChannel {
       const ignoreReloadData = isQadReconnected && this.#hasLoaded;
       this.#hasLoaded = true;
       this.#connection.send('onConnectionMgr_ConnectSuccess', {
-        useridZuk: zuk.getUserLoginName(),
+        useridZuk: zukProtocol.getUserLoginName(),
         useridQad,
         isReconnect: this.#connection.isReconnection,
         ignoreReloadData,
         domainType: this.#connection.domainType,
       });
     });
-    zuk.doKeepAliveZUK(this.#connection.whileCurrent(onKeepAlive));
+    zukProtocol.doKeepAliveZUK(this.#connection.whileCurrent(onKeepAlive));
   }
 
   #onLoginError(reason?: Value, errorcode?: Value): void {
@@ -259,10 +262,7 @@ export class SessionChannel {
     // Nobody is to be signed in any more.
     if (logout.wasAsked) return;
     // A sign-in that has only taken too long may still succeed.
-    if (reason !== 'timeout' || !this.#isSigningIn) {
-      this.#isSigningIn = false;
-      this.#isRefused = true;
-    }
+    if (reason !== 'timeout' || this.#lastSignIn !== 'under way') this.#lastSignIn = 'refused';
     // Once he has been refused for a reason, he is tried without a limit.
     const isUnexplained = !reason && this.#standing !== 'refused';
     const isRetryable =
@@ -336,14 +336,14 @@ export class SessionChannel {
     const { state } = qad;
     const error = given(errcode);
     if (TEMPORARY_BREAKS.includes(reason)) {
-      if (this.#isRefused || logout.wasAsked || !qad.enter('reconnecting')) return;
+      if (this.#lastSignIn === 'refused' || logout.wasAsked || !qad.enter('reconnecting')) return;
       this.#setToken();
       if (state !== 'loggedin') return;
       const event = { cause: 'QAD_BREAKDOWN', code: reason, comment: error };
       this.#connection.send('onConnectionMgr_Disconnect', event);
       return;
     }
-    this.#isSigningIn = false;
+    this.#forgetSignIn();
     this.#isSigningOut = false;
     // The server ends each session that it refuses him. The host has heard of the first one's end.
     if (this.#standing === 'refused' && state === 'loggedout') return;
