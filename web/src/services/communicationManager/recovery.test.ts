@@ -298,6 +298,23 @@ test.each<[string, (phone: SignedIn, ring: () => Promise<void>, hangUp: () => vo
   expect(told).not.toContain('closeCommunication');
 });
 
+test('a call that he hangs up during a break stays over for his host, though the server hears of it late', async () => {
+  const { phone, callId, act } = await startTalking();
+  const { company, manager, softphone } = phone;
+  await seconds(1);
+  const told = await breakOff(phone, async () => {
+    // The softphone has no connection either.
+    softphone.onCommand = () => {};
+    manager.releaseCall(callId);
+    softphone.end('sip1');
+    await seconds(1);
+    company.delayRequests(5, ({ body }) => /control_call|dropMe/.test(body));
+    // Before it hears of that, the server tells that he still talks.
+    setTimeout(() => act('al', 'startRecord'), 8000);
+  });
+  expect(told).not.toContain('updateCallMediaState Conversation');
+});
+
 // What he has hung up himself is ended once more at the next connection, and told then, too.
 test.each([
   ['the caller', 1],

@@ -256,7 +256,11 @@ function followDevice(context: CConversationContext, call: CCall, { device_id }:
     manager.send_onComMg_sipCallIdLinkage(id);
     context.announceMedia();
   }
-  const tellAgain = () => manager.sendOnUpdateCommunication(id, talkingState(context));
+  const tellAgain = () => {
+    const { MDWCallState: shown } = context;
+    // For whoever has hung up during a break the call stays over, though the server hears of it only now.
+    manager.sendOnUpdateCommunication(id, shown === 'Hold' ? talkingState(context) : shown);
+  };
   if ((context.connectedDevice ?? '') !== (device_id ?? '')) tellAgain();
   if (device_id && context.MDWCallState === 'Conversation') settleDevice(context, call);
   if (call['jeb.cause'] === 'PICKED_UP' && context.cause !== 'PICKED_UP') tellAgain();
