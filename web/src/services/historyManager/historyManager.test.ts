@@ -703,6 +703,17 @@ test('a call is shown as that of whoever has made it, whoever has got his desk s
   expect(await call(1, 'bo')).toEqual(['newItem 1 missed Ek']);
 });
 
+test('a call from a desk phone that a colleague has given up stays his, though its new owner is looked for first now', async () => {
+  const company = new Company();
+  company.people.hire('bo', { officePhone: '' });
+  company.people.hire('cy', { officePhone: '5001' });
+  const al = await start({ company });
+  al.root.participantManager.party('bo@example.com');
+  await hear(al);
+  await callFromDesk(al, 1, 'bo');
+  expect(await hear(al, (manager) => manager.sendHistory())).toEqual(['newItem 1 missed Ek', 'loadComplete']);
+});
+
 test.each([
   ['at his desk, who has called from his private mobile before', '5001', ['+49301', '+49301', '5001']],
   ['at his desk, who had another one before', '5001', ['5044', '5044', '5001']],

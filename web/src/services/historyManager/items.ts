@@ -66,9 +66,13 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
    * whoever has the record's number, unless that is another colleague's now.
    */
   #partyOf(number: string | undefined, login: string | undefined): CParticipant | undefined {
+    const { participantManager } = this.manager.root;
     const colleague = this.#colleagueOf(login);
-    if (colleague?.phoneNumber && colleague.phoneNumber !== colleague.userid) return colleague;
-    const holder = this.manager.root.participantManager.party(number, loginText(login));
+    const { phoneNumber, userid } = colleague ?? {};
+    // Whoever has given up his desk phone may have left its number to somebody who isn't known yet.
+    const isHimself = phoneNumber ? phoneNumber !== userid : participantManager.isKVPhoneNumber(number);
+    if (colleague && isHimself) return colleague;
+    const holder = participantManager.party(number, loginText(login));
     return colleague && holder?.login && !isSameId(holder.login, login) ? colleague : holder;
   }
 

@@ -245,19 +245,23 @@ test("a colleague who shares a favourite's desk phone stays known when that one'
   expect(people.getInfoParticipant(BO)).toMatchObject({ isFavourite: true, presence: 'busy' });
 });
 
-test('a colleague whose former desk a favourite has got is looked for anew', async () => {
+test.each([
+  ['another desk', '5001'],
+  ['none', ''],
+])('a colleague is called at his new desk once a favourite who had %s has got his former one', async (_had, before) => {
   const { company } = al;
   const CY = 'cy@example.com';
-  people.createFavourite({ type: 'USER', userid: BO, phoneNumber: '5001' });
+  company.people.hire('bo', { officePhone: before });
+  company.people.hire('cy', { companyMobile: '+491702' });
+  people.createFavourite({ type: 'USER', userid: BO });
   people.party(CY);
   await seconds(1);
   company.people.hire('cy', { officePhone: '5009' });
   company.people.hire('bo', { officePhone: '5002' });
   company.session.pushTo('al', 'UpdateBuddyData', BO, 'wuz', 'officePhone=5002');
   await seconds(1);
-  people.party(CY);
-  await seconds(1);
-  expect([CY, '5002'].map((text) => people.party(text)?.phoneNumber)).toEqual(['5009', '5002']);
+  // He is known by his mobile all the time.
+  expect([CY, '000491702', '5002'].map((text) => people.party(text)?.phoneNumber)).toEqual(['5009', '5009', '5002']);
   expect(people.party('5002')?.userid).toBe(BO);
 });
 

@@ -276,7 +276,7 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     const { manager } = this;
     const favourite = participantOf(buddy, occasion);
     const { type, phoneNumber } = favourite;
-    const { canonicalNumber: former = phoneNumber } = buddy;
+    const { canonicalNumber: former } = buddy;
     // A colleague's desk number is the same in each form. It is empty when he has given it up.
     if (type === 'USER') {
       manager.settleAliases(favourite, former);
@@ -287,9 +287,11 @@ export class BuddyEvents extends ManagerPart<CParticipantManager> {
     }
     if (phoneNumber && type === 'FEDERATED_USER') manager.library.buddies.usersByOfficePhone[phoneNumber] = buddy;
     manager.updateIMCapabilities(favourite);
-    // Whoever had his new number before may have another one now.
-    if (former !== phoneNumber) manager.removeLocalInformation(favourite);
-    else manager.forgetRecordOf(favourite);
+    manager.forgetRecordOf(favourite);
+    // A colleague who is still kept under his new number may have another one now.
+    const { userid } = manager.participantsInfoByPhoneNumber[phoneNumber ?? ''] ?? {};
+    const isNew = type === 'USER' && former !== phoneNumber;
+    if (isNew && userid) unhurried(() => manager.getZUKParticipant(userid, 'userid'));
     return favourite;
   }
 
