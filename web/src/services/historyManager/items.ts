@@ -61,6 +61,12 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     return colleague?.type === 'USER' ? colleague : undefined;
   }
 
+  /** The same, where he is known with this number. Others may share his desk phone. */
+  #colleagueAt(phoneNumber: string | undefined, login: string | undefined): CParticipant | undefined {
+    const colleague = this.#colleagueOf(login);
+    return colleague?.phoneNumber === phoneNumber ? colleague : undefined;
+  }
+
   /**
    * Whom a record names. Where the login's colleague is only known by a number from which he has called, or without one, it is
    * whoever has the record's number, unless that is another colleague's now.
@@ -74,12 +80,6 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
     if (colleague && isHimself) return colleague;
     const holder = participantManager.party(number, loginText(login));
     return colleague && holder?.login && !isSameId(holder.login, login) ? colleague : holder;
-  }
-
-  /** The same, where he is known with this number. Others may share his desk phone. */
-  #colleagueAt(phoneNumber: string | undefined, login: string | undefined): CParticipant | undefined {
-    const colleague = this.#colleagueOf(login);
-    return colleague?.phoneNumber === phoneNumber ? colleague : undefined;
   }
 
   /** Gives the item of a record; nothing where the history keeps none. */
