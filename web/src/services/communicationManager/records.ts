@@ -18,7 +18,7 @@ export class CLocalSIPConversationContext {
   callerIsUsingAnonymousMode = false;
   /** The host has been told of the session as a communication of its own. */
   connectedEventsAlreadySent = false;
-  /** The user has called somebody in it. Otherwise he was called. */
+  /** The softphone has dialled. It hasn't where the server places the user's call: that rings on his phone first. */
   isDialled = false;
   /** The session runs without a server call. */
   SipOnlyMode = false;
