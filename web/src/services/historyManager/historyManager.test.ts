@@ -715,12 +715,15 @@ test('a call from a desk phone that a colleague has given up stays his, though i
 });
 
 test.each([
-  ['at his desk, who has called from his private mobile before', '5001', ['+49301', '+49301', '5001']],
-  ['at his desk, who had another one before', '5001', ['5044', '5044', '5001']],
-  ['on his mobile, who has written and has no desk phone', '', ['+49301']],
-])('a tap on a missed call reaches a colleague %s', async (_who, officePhone, numbers) => {
+  ['at his desk, who has called from his private mobile before', '5001', [], ['+49301', '+49301', '5001'], '5001'],
+  ['at his desk, who had another one before', '5001', [], ['5044', '5044', '5001'], '5001'],
+  ['on his private mobile, who has written and has no desk phone', '', [], ['+49301'], '+49301'],
+  ['on his company mobile, who has written and has no desk phone', '', [], ['+49 1701'], '000491701'],
+  ['on his company mobile, who is a favourite without a desk phone', '', ['bo'], ['+49301'], '000491701'],
+])('a tap on a missed call reaches a colleague %s', async (_who, officePhone, contacts, numbers, called) => {
   const company = new Company();
   company.people.hire('bo', { officePhone });
+  company.people.hire('al', { contacts });
   const al = await startCalling({ company }, 'historyManager');
   if (!officePhone) al.root.participantManager.party('bo@example.com');
   await hear(al);
@@ -729,8 +732,9 @@ test.each([
     if (name === 'onHistoryMgr_newItem') [participant] = (item as HistoryItemJson).participants;
   });
   for (const [id, number] of numbers.entries()) await callFromDesk(al, id + 1, 'bo', number);
-  const callBack = () => al.manager.createAudioCall({ target: 'PART_MAIN_PHONE', participant }, 'r');
-  expect(await al.told(callBack)).toEqual([`softphone MakeAudioCall sip:${numbers.at(-1)} r`]);
+  const target = participant?.phoneNumber ? 'PART_MAIN_PHONE' : 'PART_COMPANY_MOBILE';
+  const callBack = () => al.manager.createAudioCall({ target, participant }, 'r');
+  expect(await al.told(callBack)).toEqual([`softphone MakeAudioCall sip:${called} r`]);
 });
 
 test('a colleague stays one, and at his desk, when he calls from his mobile', async () => {

@@ -7,6 +7,7 @@ import { guard, operation } from '../../infrastructure/operation';
 import type { ComLogRecord, RemoteParty } from '../../infrastructure/records/comLog';
 import { loginText } from '../identity';
 import { ManagerPart } from '../managerParts';
+import { isSameNumber } from '../numbers';
 import type { CParticipant, ParticipantInfo } from '../participantManager';
 import type { CHistoryManager } from '.';
 import { CHistoryItem, type HistoryItemJson, type HistorySource, type MessagesSource } from './item';
@@ -68,15 +69,18 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
   }
 
   /**
-   * Whom a record names. Where the login's colleague is only known by a number from which he has called, or without one, it is
-   * whoever has the record's number, unless that is another colleague's now.
+   * Whom a record names: the login's colleague. Where he is only known by a number from which he has called, or has no desk
+   * phone and has called from a private one, it is whoever has the record's number, unless that is another colleague's now.
    */
   #partyOf(number: string | undefined, login: string | undefined): CParticipant | undefined {
     const { participantManager } = this.manager.root;
     const colleague = this.#colleagueOf(login);
-    const { phoneNumber, userid } = colleague ?? {};
-    // Whoever has given up his desk phone may have left its number to somebody who isn't known yet.
-    const isHimself = phoneNumber ? phoneNumber !== userid : participantManager.isKVPhoneNumber(number);
+    const { phoneNumber, userid, isFavourite, companyMobile = '' } = colleague ?? {};
+    // Whoever has given up his desk phone may have left its number to somebody who isn't known yet. A favourite stays himself,
+    // whichever phone he has called from.
+    const isHimself = phoneNumber
+      ? phoneNumber !== userid
+      : isFavourite || isSameNumber(companyMobile, number) || participantManager.isKVPhoneNumber(number);
     if (colleague && isHimself) return colleague;
     const holder = participantManager.party(number, loginText(login));
     return colleague && holder?.login && !isSameId(holder.login, login) ? colleague : holder;
