@@ -36,10 +36,12 @@ test('a request ends once: with its answer, or with its time', () => {
   requests.file(create('1'));
   requests.file(create('2'), 20_000);
   requests.file(create('3'), 5000, expired);
+  requests.file(create('4'), 0, expired);
   expect(requests.complete('1')).toMatchObject({ requestId: '1' });
   expect([requests.complete('1'), requests.complete(undefined)]).toEqual([undefined, undefined]);
   vi.advanceTimersByTime(19_999);
-  expect(expired.mock.calls).toEqual([[create('3')]]);
+  // The one without a time of its own has the usual 10 s.
+  expect(expired.mock.calls).toEqual([[create('3')], [create('4')]]);
   expect([report.mock.calls.length, requests.get('3')]).toEqual([0, undefined]);
   vi.advanceTimersByTime(1);
   const error = { calledApi: 'create', calledApiParameters: { info: { userid: 'bo' } } };

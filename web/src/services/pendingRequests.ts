@@ -39,17 +39,21 @@ export class PendingRequests<R extends PendingRequest = PendingRequest> {
     this.#manager = manager;
   }
 
-  /** Lets a request wait. One with the same id stops waiting. `expired` runs at the time-out, in place of the error event. */
-  file(request: R, delay = USUAL_DELAY, expired: (request: R) => void = (late) => this.#report(late)): void {
+  /**
+   * Lets a request wait; a delay of 0 means the usual one. One with the same id stops waiting. `expired` runs at the time-out,
+   * in place of the error event.
+   */
+  file(request: R, delay = 0, expired: (request: R) => void = (late) => this.#report(late)): void {
     const { requestId, apiName, apiParams } = request;
+    const wait = delay || USUAL_DELAY;
     this.complete(requestId);
     const expire = () => {
       this.#waits.delete(requestId);
       expired(request);
     };
-    const watchdog = setTimeout(guard(this.#manager, apiName, expire, { report: 'event' }), delay);
+    const watchdog = setTimeout(guard(this.#manager, apiName, expire, { report: 'event' }), wait);
     this.#waits.set(requestId, { request, asked: deepCopy(apiParams), watchdog });
-    const line = `pendingApiRequests: Set timeout to ${delay / 1000}s for API ${apiName} called with requestId ${requestId}`;
+    const line = `pendingApiRequests: Set timeout to ${wait / 1000}s for API ${apiName} called with requestId ${requestId}`;
     logger.debug(this.#manager.logCategory, line);
   }
 
