@@ -719,7 +719,7 @@ test.each([
   ['at his desk, who had another one before', '5001', [], ['5044', '5044', '5001'], '5001'],
   ['on his private mobile, who has written and has no desk phone', '', [], ['+49301'], '+49301'],
   ['on his company mobile, who has written and has no desk phone', '', [], ['+49 1701'], '000491701'],
-  ['on his company mobile, who is a favourite without a desk phone', '', ['bo'], ['+49301'], '000491701'],
+  ['on his company mobile, who is a favourite without a desk phone', '', ['bo'], ['+49301', '+49301'], '000491701'],
 ])('a tap on a missed call reaches a colleague %s', async (_who, officePhone, contacts, numbers, called) => {
   const company = new Company();
   company.people.hire('bo', { officePhone });
@@ -735,6 +735,8 @@ test.each([
   const target = participant?.phoneNumber ? 'PART_MAIN_PHONE' : 'PART_COMPANY_MOBILE';
   const callBack = () => al.manager.createAudioCall({ target, participant }, 'r');
   expect(await al.told(callBack)).toEqual([`softphone MakeAudioCall sip:${called} r`]);
+  // When he calls from there again his name shows.
+  expect(al.root.participantManager.party(numbers.at(-1))?.lastName).toBe('Ek');
 });
 
 test('a colleague stays one, and at his desk, when he calls from his mobile', async () => {

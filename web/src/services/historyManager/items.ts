@@ -69,15 +69,15 @@ export class HistoryItems extends ManagerPart<CHistoryManager> {
   }
 
   /**
-   * Whom a record names: the login's colleague. Where he is only known by a number from which he has called, or has no desk
-   * phone and has called from a private one, it is whoever has the record's number, unless that is another colleague's now.
+   * Whom a record names: the login's colleague. Where he is only known by a number from which he has called, or is no favourite,
+   * has no desk phone and has called from a private one, it is whoever has the record's number, unless that is another
+   * colleague's now.
    */
   #partyOf(number: string | undefined, login: string | undefined): CParticipant | undefined {
     const { participantManager } = this.manager.root;
     const colleague = this.#colleagueOf(login);
     const { phoneNumber, userid, isFavourite, companyMobile = '' } = colleague ?? {};
-    // Whoever has given up his desk phone may have left its number to somebody who isn't known yet. A favourite stays himself,
-    // whichever phone he has called from.
+    // Whoever has given up his desk phone may have left its number to somebody who isn't known yet.
     const isHimself = phoneNumber
       ? phoneNumber !== userid
       : isFavourite || isSameNumber(companyMobile, number) || participantManager.isKVPhoneNumber(number);
